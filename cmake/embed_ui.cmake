@@ -1,0 +1,1 @@
+# Packs the pages of QUILL_UI_DIR into the program.

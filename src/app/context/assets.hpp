@@ -1,0 +1,21 @@
+#pragma once
+// The web pages that the program carries. Constant data: any thread reads it without a lock.
+
+#include <string>
+#include <string_view>
+
+#include "common/result.hpp"
+
+namespace app {
+
+struct Asset {
+    std::string body;
+    std::string media_type;
+    std::string_view security_policy;  // of HTML pages; empty for everything else
+};
+
+// What a request for this path gets: the file of that name, the page that stands for it, else the client's own page. Fails
+// only when an embedded file is damaged. The path has no query and no fragment.
+common::Result<Asset> resolve_asset(std::string_view path);
+
+}  // namespace app

@@ -1,0 +1,23 @@
+#pragma once
+// Takes every call of a page: checks whether its window and frame may make it, runs the command on a thread of its own and
+// gives exactly one answer.
+
+#include "commands/catalogue.hpp"
+#include "commands/table.hpp"
+#include "common/tasks.hpp"
+
+namespace commands {
+
+class Dispatcher {
+public:
+    Dispatcher(const Table& table, Origins origins, common::Tasks& tasks);
+
+    void handle(shell::Call call) const;  // returns at once
+
+private:
+    const Table& table_;
+    const Origins origins_;
+    common::Tasks& tasks_;
+};
+
+}  // namespace commands

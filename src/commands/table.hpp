@@ -1,0 +1,112 @@
+#pragma once
+// The commands that pages call by name. A feature adds its own, with the keys in the order of the handler's parameters;
+// their types do the decoding and give the error texts.
+//
+//     void add_commands(commands::Table& table, CoreViewer& viewer) {
+//         table.add("core_terminal_resize", {"rows", "cols"}, [&](uint16_t rows, uint16_t cols) {
+//             return viewer.resize({rows, cols});
+//         });
+//     }
+//
+// A parameter may be anything that common::decode reads; a std::optional may be missing or null; a shell::ChannelHandle is
+// a channel that the page opened. shell::Caller and std::stop_token come from the program and have no key.
+// A handler returns nothing, a value or a Result of either. Calls run side by side; those of one queue keep their order.
+
+#include <functional>
+#include <map>
+#include <stop_token>
+#include <string>
+#include <tuple>
+#include <vector>
+
+#include "common/record.hpp"
+#include "shell/call.hpp"
+
+namespace commands {
+
+struct Command {
+    std::string queue;  // none when empty
+    std::function<common::Result<common::Json>(const shell::Call&, std::stop_token)> run;
+};
+
+// Finds the value of one parameter: null when the key is absent. Fails when the call carried bytes.
+common::Result<const common::Json*> find_argument(const shell::Call& call, const std::string& key);
+common::Failure argument_failure(const shell::Call& call, const std::string& key, const std::string& reason);
+common::Failure missing_argument(const shell::Call& call, const std::string& key);
+common::Result<shell::ChannelHandle> decode_channel(const shell::Call& call, const common::Json& reference);
+
+class Table {
+public:
+    template <class Handler>
+    void add(std::string name, std::vector<std::string> keys, Handler handler, std::string queue = {}) {
+        insert(std::move(name), {std::move(queue), wrap(std::move(keys), std::function(std::move(handler)))});
+    }
+
+    const Command* find(std::string_view name) const;
+    std::vector<std::string> names() const;
+
+private:
+    void insert(std::string name, Command command);  // a name that is taken is a bug
+
+    template <class Value>
+    static common::Result<Value> read_argument(const shell::Call& call, const std::string& key) {
+        TRY(const common::Json* found, find_argument(call, key));
+        if (!found) {
+            if constexpr (common::is_optional<Value>)
+                return Value();
+            else
+                return missing_argument(call, key);
+        }
+        common::Result<Value> value = [&] {
+            if constexpr (std::is_same_v<Value, shell::ChannelHandle>)
+                return decode_channel(call, *found);
+            else
+                return common::decode<Value>(*found);
+        }();
+        if (!value) return argument_failure(call, key, value.error().text);
+        return value;
+    }
+
+    template <class Returned, class... Parameters>
+    static auto wrap(std::vector<std::string> keys, std::function<Returned(Parameters...)> handler) {
+        return [keys = std::move(keys), handler = std::move(handler)](
+                   const shell::Call& call, std::stop_token stop) -> common::Result<common::Json> {
+            auto key = keys.begin();
+            common::Result<> outcome;
+            const auto read = [&]<class Value>(Value& value) {
+                if constexpr (std::is_same_v<Value, shell::Caller>) {
+                    value = call.caller;
+                } else if constexpr (std::is_same_v<Value, std::stop_token>) {
+                    value = stop;
+                } else if (outcome) {
+                    auto argument = read_argument<Value>(call, *key++);
+                    if (argument)
+                        value = *std::move(argument);
+                    else
+                        outcome = std::move(argument).failure();
+                }
+            };
+            std::tuple<std::remove_cvref_t<Parameters>...> values;
+            std::apply([&](auto&... value) { (read(value), ...); }, values);
+            if (!outcome) return std::move(outcome).failure();
+
+            if constexpr (std::is_void_v<Returned>) {
+                std::apply(handler, std::move(values));
+                return common::Json();
+            } else if constexpr (common::is_result<Returned>) {
+                Returned result = std::apply(handler, std::move(values));
+                if (!result) return std::move(result).failure();
+                if constexpr (std::is_void_v<typename Returned::Value>)
+                    return common::Json();
+                else
+                    return common::encode(*result);
+            } else {
+                return common::encode(std::apply(handler, std::move(values)));
+            }
+        };
+    }
+
+    std::map<std::string, Command, std::less<>> commands_;
+};
+
+}  // namespace commands

@@ -1,0 +1,19 @@
+#pragma once
+// What the user's desktop does for the program. The real one speaks GIO and D-Bus; tests have one that only records.
+
+#include <filesystem>
+#include <string>
+
+#include "common/result.hpp"
+
+namespace platform {
+
+class Desktop {
+public:
+    virtual ~Desktop() = default;
+    virtual common::Result<> open_url(const std::string& url) = 0;                 // with the default program
+    virtual common::Result<> reveal(const std::filesystem::path& item) = 0;        // in the file manager
+    virtual common::Result<> notify(const std::string& title, const std::string& body) = 0;
+};
+
+}  // namespace platform

@@ -1,0 +1,31 @@
+#pragma once
+// The program's own copy of its environment. Variables change while threads run, which the system's environment does not
+// allow; look-ups, children and proxies all use this copy, never getenv. Any thread may call it.
+
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace platform {
+
+using Variables = std::map<std::string, std::string, std::less<>>;
+
+class Environment {
+public:
+    explicit Environment(Variables variables) : variables_(std::move(variables)) {}
+    static Variables of_process();
+
+    std::optional<std::string> get(std::string_view name) const;
+    std::string get_or(std::string_view name, std::string_view otherwise) const;  // also when it is empty
+    void set(std::string_view name, std::string value);
+    void remove(std::string_view name);
+    Variables all() const;
+
+private:
+    mutable std::mutex mutex_;
+    Variables variables_;
+};
+
+}  // namespace platform

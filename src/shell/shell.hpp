@@ -1,0 +1,134 @@
+#pragma once
+// The application's windows. `gtk/` shows real ones, `headless/` records what would be shown.
+//
+// run() holds the main thread. Every other method may be called from any thread but that one, and returns when the work is
+// done there. The listeners are called on the main thread and return at once: they hand work on and wait for nothing.
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "common/result.hpp"
+#include "shell/call.hpp"
+
+namespace shell {
+
+struct Size {
+    int width = 0;
+    int height = 0;
+    bool operator==(const Size&) const = default;
+};
+struct Position {
+    int x = 0;
+    int y = 0;
+    bool operator==(const Position&) const = default;
+};
+
+struct WindowSpec {
+    std::string label;
+    std::string title;
+    std::string url;
+    Size size{800, 600};   // logical pixels, as all sizes and positions here
+    Size minimum_size;
+    uint32_t background = 0x191919;  // behind the page until it has painted
+    bool visible = true;
+    std::string start_script;  // runs in the window's own page before any script of its own
+    // Decides on the main thread whether the window may show this address.
+    std::function<bool(const std::string& url)> may_navigate;
+    // The page asks for another window. None is opened.
+    std::function<void(const std::string& url)> on_new_window;
+};
+
+struct WindowState {
+    std::string title;
+    Position position;
+    Size size;
+    double scale = 1;
+    bool visible = false;
+    bool minimized = false;
+    bool maximized = false;
+    bool fullscreen = false;
+    bool focused = false;
+    bool decorated = true;
+    bool resizable = true;
+};
+
+enum class WindowAction {
+    show,
+    hide,
+    close,  // for good, without asking
+    focus,
+    minimize,
+    unminimize,
+    maximize,
+    unmaximize,
+    center,
+    start_dragging,
+    reload,
+};
+
+struct Monitor {
+    Position position;
+    Size size;  // physical pixels
+    double scale = 1;
+};
+
+struct Dialog {
+    enum class Kind { information, warning, error };
+    Kind kind = Kind::information;
+    std::string title;
+    std::string message;
+    std::vector<std::string> buttons;  // the first is the default
+};
+
+struct FileDialog {
+    enum class Kind { open_file, open_files, open_folder, save_file };
+    Kind kind = Kind::open_file;
+    std::string title;
+    std::string suggested_path;
+    struct Filter {
+        std::string name;
+        std::vector<std::string> extensions;
+    };
+    std::vector<Filter> filters;
+};
+
+enum class WindowEvent { close_requested, destroyed, scale_changed, theme_changed, shown, hidden };
+enum class PageLoad { started, finished };
+
+struct Listeners {
+    std::function<void(Call)> on_call;
+    std::function<void(const std::string& label, WindowEvent)> on_window_event;
+    std::function<void(const std::string& label, PageLoad)> on_page_load;
+    std::function<void(const std::string& label)> on_page_crash;  // its process has ended; the window stands empty
+    std::function<void()> on_quit_requested;                      // Ctrl+Q, SIGTERM, SIGINT
+};
+
+class Shell {
+public:
+    virtual ~Shell() = default;
+
+    virtual int run(Listeners listeners) = 0;  // until end()
+    virtual void end(int code) = 0;
+
+    virtual common::Result<> open_window(WindowSpec spec) = 0;
+    virtual std::vector<std::string> windows() const = 0;
+    virtual std::optional<WindowState> state(const std::string& label) const = 0;  // none without such a window
+    virtual common::Result<> act(const std::string& label, WindowAction action) = 0;
+    virtual common::Result<> resize(const std::string& label, Size size) = 0;
+    virtual common::Result<> move(const std::string& label, Position position) = 0;
+    virtual common::Result<> set_title(const std::string& label, const std::string& title) = 0;
+    virtual common::Result<> run_script(const std::string& label, const std::string& script) = 0;
+    virtual std::optional<Monitor> primary_monitor() const = 0;
+
+    // These return when the user has answered: the button's place, none when the dialog was closed; the paths, none when
+    // it was cancelled.
+    virtual std::optional<size_t> ask(const Dialog& dialog, std::stop_token stop) = 0;
+    virtual std::vector<std::string> ask_for_files(const FileDialog& dialog, std::stop_token stop) = 0;
+
+    virtual std::string clipboard_text() = 0;
+    virtual void set_clipboard_text(const std::string& text) = 0;
+};
+
+}  // namespace shell
