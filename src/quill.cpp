@@ -1,1 +1,48 @@
-int main() {}
+// quill with real windows.
+
+#include <unistd.h>
+
+#include "app/context/assets.hpp"
+#include "app/context/product.hpp"
+#include "app/inherited_environment.hpp"
+#include "app/program.hpp"
+#include "common/print.hpp"
+#include "platform/gio_desktop.hpp"
+#include "shell/gtk/gtk_shell.hpp"
+
+namespace {
+
+common::Result<shell::gtk::OwnPage> find_page(const std::string& path) {
+    TRY(app::Asset asset, app::resolve_asset(path));
+    return shell::gtk::OwnPage{std::move(asset.body), std::move(asset.media_type), std::string(asset.security_policy)};
+}
+
+common::Result<int> run(const std::vector<std::string>& arguments) {
+    const auto removed_environment = app::clean_inherited_environment();
+    platform::ignore_broken_pipes();
+    platform::GioDesktop desktop{std::string(app::product_name)};
+    platform::Host host(platform::Environment::of_process(), desktop);
+    host.environment.ensure_home_env();
+
+    const std::string folder = std::filesystem::current_path().string();
+    TRY(const auto instance, app::SingleInstance::claim(host.folders.runtime_dir(), {arguments, folder}, host.clock));
+    if (!instance) return 0;
+
+    TRY(const auto shell, shell::gtk::make_gtk_shell({.name = std::string(app::product_name),
+                                                      .data_folder = host.folders.app_data_dir() / "webview",
+                                                      .schemes = {{"app", find_page}}},
+                                                     host.children));
+    app::Program program(host, *shell, {}, {.removed_environment = removed_environment});
+    instance->listen([&](const app::Start& start) { program.second_start(start); });
+    // Nothing that still runs is worth waiting for: every document is replaced whole.
+    _exit(program.run());
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    const auto code = run({arguments + 1, arguments + count});
+    if (code) return *code;
+    common::print_error(code.error().text);
+    return 1;
+}

@@ -1,1 +1,66 @@
-int main() {}
+// quill without windows, for tests: see shell/headless/headless_shell.hpp for what it reads and writes.
+//
+//     quill-headless [--settings FILE]      FILE replaces built-in addresses by those of a JSON object
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "app/inherited_environment.hpp"
+#include "app/program.hpp"
+#include "common/print.hpp"
+#include "platform/files.hpp"
+#include "shell/headless/headless_shell.hpp"
+
+namespace {
+
+common::Result<state::Addresses> read_addresses(const std::vector<std::string>& arguments) {
+    state::Addresses addresses;
+    addresses.ui_port = 0;
+    if (arguments.empty()) return addresses;
+    if (arguments.size() != 2 || arguments[0] != "--settings") return common::fail("usage: quill-headless [--settings FILE]");
+    TRY(const std::string text, platform::read_file(arguments[1]));
+    TRY(const common::Json json, common::parse_json(text));
+    common::Json all = common::encode(addresses);
+    if (const common::Json::Object* changes = json.as_object())
+        for (const common::Json::Member& change : changes->members()) all.as_object()->set(change.name, change.value);
+    return common::decode<state::Addresses>(all);
+}
+
+common::Result<int> run(const std::vector<std::string>& arguments) {
+    const auto removed_environment = app::clean_inherited_environment();
+    platform::ignore_broken_pipes();
+    TRY(const state::Addresses addresses, read_addresses(arguments));
+
+    // The log takes over the standard descriptors.
+    shell::HeadlessShell shell(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3), fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 3));
+    platform::Host host(platform::Environment::of_process(), shell);
+    host.environment.ensure_home_env();
+
+    const auto write_event = [&](const std::string& event, const common::Json& payload, const auto& window) {
+        common::Json::Object line{{"event", event}, {"payload", payload}};
+        if (window) line.set("window", *window);
+        shell.write(line);
+    };
+    const auto write_ready = [&](const app::Program& program) {
+        shell.set_page_origin(program.page_origin());
+        shell.write(common::Json::Object{{"ready", true}, {"ui", program.page_origin()}});
+    };
+    app::Program program(host, shell, addresses,
+                         {.removed_environment = removed_environment, .watch_events = write_event, .on_ready = write_ready});
+    shell.on("advance", [&](const common::Json& order) {
+        host.clock.advance(std::chrono::milliseconds(order["ms"].as_integer().value_or(0)));
+    });
+    shell.on("second_start", [&](const common::Json& order) {
+        program.second_start({common::decode_leniently<std::vector<std::string>>(order["args"]), ""});
+    });
+    return program.run();
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    const auto code = run({arguments + 1, arguments + count});
+    if (code) return *code;
+    common::print_error(code.error().text);
+    return 1;
+}

@@ -14,10 +14,11 @@ struct Clock::Limit {
     bool waiting = true;  // stands in limits_; guarded by the clock's mutex
 };
 
-Clock::Clock() : thread_([this](std::stop_token stop) {
-    name_this_thread("clock");
-    end_limits(stop);
-}) {}
+Clock::Clock()
+    : thread_([this](std::stop_token stop) {
+          name_this_thread("clock");
+          end_limits(stop);
+      }) {}
 
 Clock::~Clock() = default;
 
@@ -63,8 +64,9 @@ void Clock::end_limits(std::stop_token stop) {
         const Instant end = first->first - moved_;
         if (std::chrono::steady_clock::now() < end) {
             const auto moved = moved_;
-            changed_.wait_until(lock, stop, end,
-                                [&] { return moved != moved_ || limits_.empty() || limits_.begin()->first - moved_ < end; });
+            changed_.wait_until(lock, stop, end, [&] {
+                return moved != moved_ || limits_.empty() || limits_.begin()->first - moved_ < end;
+            });
             continue;
         }
         const std::shared_ptr<Limit> limit = first->second;
@@ -79,14 +81,16 @@ void Clock::end_limits(std::stop_token stop) {
 }
 
 TimeLimit::TimeLimit(Clock& clock, Duration duration, std::stop_token parent)
-    : clock_(clock), limit_(std::make_shared<Clock::Limit>()), place_([&] {
+    : clock_(clock),
+      limit_(std::make_shared<Clock::Limit>()),
+      place_([&] {
           const Instant end = clock.now() + duration;
           std::scoped_lock lock(clock.mutex_);
-          return clock.limits_.emplace(end, limit_);
+          const auto place = clock.limits_.emplace(end, limit_);
+          if (place == clock.limits_.begin()) clock.changed_.notify_all();
+          return place;
       }()),
-      parent_(std::move(parent), [limit = limit_] { limit->source.request_stop(); }) {
-    clock.changed_.notify_all();
-}
+      parent_(std::move(parent), [limit = limit_] { limit->source.request_stop(); }) {}
 
 TimeLimit::~TimeLimit() {
     std::scoped_lock lock(clock_.mutex_);

@@ -18,8 +18,8 @@
 namespace common {
 
 using Duration = std::chrono::nanoseconds;
-using Instant = std::chrono::steady_clock::time_point;       // for intervals
-using WallTime = std::chrono::system_clock::time_point;      // for dates and the ages of files
+using Instant = std::chrono::steady_clock::time_point;   // for intervals
+using WallTime = std::chrono::system_clock::time_point;  // for dates and the ages of files
 
 class Clock {
 public:

@@ -24,7 +24,9 @@ const Json* Json::Object::find(std::string_view name) const {
 
 Json* Json::Object::find(std::string_view name) { return const_cast<Json*>(std::as_const(*this).find(name)); }
 
-bool Json::Object::repeats(std::string_view name) const { return std::ranges::count(members_, name, &Member::name) > 1; }
+bool Json::Object::repeats(std::string_view name) const {
+    return std::ranges::count(members_, name, &Member::name) > 1;
+}
 
 void Json::Object::set(std::string_view name, Json value) {
     const auto first = std::ranges::find(members_, name, &Member::name);
@@ -246,6 +248,9 @@ private:
 }  // namespace
 
 Result<Json> parse_json(std::string_view text) {
+    // The library would take it for the end, and what follows for nothing.
+    if (const size_t zero = text.find('\0'); zero != std::string_view::npos)
+        return fail("invalid JSON at byte " + std::to_string(zero + 1));
     Reader reader;
     if (!nlohmann::json::sax_parse(text, &reader)) return fail(reader.problem);
     return std::move(reader.result);

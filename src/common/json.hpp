@@ -64,9 +64,7 @@ public:
     Json(std::nullptr_t) {}
     Json(std::same_as<bool> auto value) : value_(value) {}
     Json(std::signed_integral auto value) : value_(static_cast<int64_t>(value)) {}
-    Json(std::unsigned_integral auto value)
-        requires(!std::same_as<decltype(value), bool>)
-    {
+    Json(std::unsigned_integral auto value) requires(!std::same_as<decltype(value), bool>) {
         if (static_cast<uint64_t>(value) <= INT64_MAX)
             value_ = static_cast<int64_t>(value);
         else
@@ -82,9 +80,9 @@ public:
 
     bool is_null() const { return std::holds_alternative<std::monostate>(value_); }
     std::optional<bool> as_bool() const;
-    std::optional<int64_t> as_integer() const;            // no fractions: 1.0 is none
-    std::optional<uint64_t> as_unsigned() const;          // nor negative ones
-    std::optional<double> as_number() const;              // any number
+    std::optional<int64_t> as_integer() const;    // no fractions: 1.0 is none
+    std::optional<uint64_t> as_unsigned() const;  // nor negative ones
+    std::optional<double> as_number() const;      // any number
     const Fraction* as_fraction() const { return std::get_if<Fraction>(&value_); }
     const std::string* as_text() const { return std::get_if<std::string>(&value_); }
     const Array* as_array() const { return std::get_if<Array>(&value_); }

@@ -67,7 +67,9 @@ constexpr auto members(std::string_view record, Members... list) {
 }
 
 template <class T>
-concept IsRecord = requires { T::members(); };
+concept IsRecord = requires {
+    T::members();
+};
 
 // "invalid type: integer `3`, expected a string"
 Failure wrong_type(const Json& found, std::string_view expected);
@@ -90,8 +92,8 @@ Result<T> decode(const Json& json) {
 }
 template <class T>
 T decode_leniently(const Json& json, T otherwise = {}) {
-    if constexpr (requires { Codec<T>::decode_leniently(json); })
-        return Codec<T>::decode_leniently(json);
+    if constexpr (requires { Codec<T>::decode_leniently(json, std::move(otherwise)); })
+        return Codec<T>::decode_leniently(json, std::move(otherwise));
     else
         return Codec<T>::decode(json).value_or(std::move(otherwise));
 }
@@ -169,11 +171,12 @@ struct Codec<std::vector<T>> {
         }
         return result;
     }
-    static std::vector<T> decode_leniently(const Json& json) {  // skips the items that do not fit
-        std::vector<T> result;
-        if (const Json::Array* array = json.as_array())
-            for (const Json& item : *array)
-                if (auto value = common::decode<T>(item)) result.push_back(*std::move(value));
+    static std::vector<T> decode_leniently(const Json& json, std::vector<T> otherwise) {
+        const Json::Array* array = json.as_array();
+        if (!array) return otherwise;
+        std::vector<T> result;  // without the items that do not fit
+        for (const Json& item : *array)
+            if (auto value = common::decode<T>(item)) result.push_back(*std::move(value));
         return result;
     }
     static Json encode(const std::vector<T>& values) {
@@ -212,7 +215,8 @@ struct Codec<T> {
         const Json::Object* object = json.as_object();
         const Json::Array* array = json.as_array();
         if (!object && !array) return wrong_type(json, name);
-        const std::string with_count = name + " with " + std::to_string(count) + (count == 1 ? " element" : " elements");
+        const std::string with_count =
+            name + " with " + std::to_string(count) + (count == 1 ? " element" : " elements");
         if (array && array->size() > count) return wrong_length(array->size(), with_count);
 
         T result;
@@ -229,13 +233,13 @@ struct Codec<T> {
             TRY(result.*member.pointer, common::decode<Value>(*found));
             return {};
         };
-        std::apply([&](const auto&... member) { (void)((outcome = read(member), bool(outcome)) && ...); }, members.list);
+        std::apply([&](const auto&... member) { (void)((outcome = read(member), bool(outcome)) && ...); },
+                   members.list);
         if (!outcome) return std::move(outcome).failure();
         return result;
     }
 
-    static T decode_leniently(const Json& json) {
-        T result;
+    static T decode_leniently(const Json& json, T result) {
         const auto read = [&]<class Value>(const MemberOf<T, Value>& member) {
             const Json* found = json.as_object() ? json.as_object()->find(member.name) : nullptr;
             if (found)

@@ -1,5 +1,6 @@
 #pragma once
-// Errors are values: an operation that can fail returns a Result, and its caller passes the failure up or deals with it.
+// Errors are values: an operation that can fail returns a Result, and its caller passes the failure up or deals with
+// it.
 //
 //     Result<std::string> greeting(const std::filesystem::path& file) {
 //         TRY(std::string name, read_text(file));
@@ -23,8 +24,9 @@ enum class ErrorKind {
     permission_denied,
     address_in_use,
     address_not_available,
-    timed_out,  // a time limit of ours or of the system passed
-    stopped,    // whoever asked no longer wants the answer
+    connection,  // the other side could not be reached, or broke off
+    timed_out,   // a time limit of ours or of the system passed
+    stopped,     // whoever asked no longer wants the answer
 };
 
 // The text is a sentence for the person who reads it.
@@ -54,9 +56,9 @@ public:
     using Value = T;
 
     template <class U = T>
-        requires(std::convertible_to<U &&, T> && !std::same_as<std::remove_cvref_t<U>, Result> &&
-                 !std::same_as<std::remove_cvref_t<U>, Failure>)
-    Result(U&& value) : state_(std::in_place, std::forward<U>(value)) {}
+    requires(std::convertible_to<U&&, T> && !std::same_as<std::remove_cvref_t<U>, Result> &&
+             !std::same_as<std::remove_cvref_t<U>, Failure>) Result(U&& value)
+        : state_(std::in_place, std::forward<U>(value)) {}
     Result(Failure failure) : state_(std::unexpect, std::move(failure.error)) {}
 
     explicit operator bool() const { return state_.has_value(); }
@@ -99,15 +101,15 @@ inline constexpr bool is_result<Result<T>> = true;
 
 #define QUILL_JOIN_(a, b) a##b
 #define QUILL_JOIN(a, b) QUILL_JOIN_(a, b)
-#define QUILL_TRY_(name, declaration, ...)            \
-    auto name = (__VA_ARGS__);                        \
-    if (!name) return std::move(name).failure();      \
+#define QUILL_TRY_(name, declaration, ...)       \
+    auto name = (__VA_ARGS__);                   \
+    if (!name) return std::move(name).failure(); \
     declaration = *std::move(name)
 
 // TRY(auto text, read(path)); declares `text`, or returns the failure. A statement, never part of an expression.
 #define TRY(declaration, ...) QUILL_TRY_(QUILL_JOIN(outcome_, __COUNTER__), declaration, __VA_ARGS__)
 // CHECK(write(path, text)); goes on after success, or returns the failure.
-#define CHECK(...)                                                                     \
-    do {                                                                               \
+#define CHECK(...)                                                                          \
+    do {                                                                                    \
         if (auto outcome_ = (__VA_ARGS__); !outcome_) return std::move(outcome_).failure(); \
     } while (false)

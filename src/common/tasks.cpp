@@ -24,11 +24,10 @@ bool Tasks::run_in_order(const std::string& queue, std::string name, Job job) {
 
 bool Tasks::add(Named job) {
     if (stop_.stop_requested()) return false;
+    // The thread comes first: when the system gives none, no job stays behind.
+    if (jobs_.size() >= idle_) threads_.emplace_back([this] { work(); });
     jobs_.push_back(std::move(job));
-    if (jobs_.size() > idle_)
-        threads_.emplace_back([this] { work(); });
-    else
-        changed_.notify_one();
+    changed_.notify_one();
     return true;
 }
 
@@ -64,7 +63,7 @@ void Tasks::run_queue(const std::string& queue, std::stop_token stop) {
 }
 
 void Tasks::request_stop() {
-    stop_.request_stop();  // runs what others hung on the token, so not under the lock
+    stop_.request_stop();               // runs what others hung on the token, so not under the lock
     { std::scoped_lock lock(mutex_); }  // a thread that is about to wait has seen it or will be woken
     changed_.notify_all();
 }

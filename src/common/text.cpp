@@ -1,6 +1,9 @@
 #include "common/text.hpp"
 
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <charconv>
 
 namespace common {
 
@@ -83,11 +86,15 @@ std::string_view trim(std::string_view text) {
         if (!is_blank(character.code)) break;
         text.remove_prefix(character.size);
     }
+    return trim_end(text);
+}
+
+std::string_view trim_end(std::string_view text) {
     while (!text.empty()) {
         size_t start = text.size() - 1;
         while (start > 0 && (static_cast<unsigned char>(text[start]) & 0xC0) == 0x80) --start;
         const Character character = first_character(text.substr(start));
-        if (!character.valid || !is_blank(character.code)) break;
+        if (!is_blank(character.code) || start + character.size != text.size()) break;
         text = text.substr(0, start);
     }
     return text;
@@ -161,6 +168,89 @@ std::string lower_ascii(std::string_view text) {
 
 bool equals_ignoring_ascii_case(std::string_view one, std::string_view other) {
     return lower_ascii(one) == lower_ascii(other);
+}
+
+bool contains_ignore_ascii_case(const std::vector<std::string>& list, std::string_view text) {
+    return std::ranges::any_of(list, [&](const auto& entry) { return equals_ignoring_ascii_case(entry, text); });
+}
+
+std::string strip_ansi_codes(std::string_view text) {
+    constexpr char escape = '\x1B';
+    std::string result;
+    while (true) {
+        const size_t start = std::min(text.find(escape), text.size());
+        result += text.substr(0, start);
+        text.remove_prefix(start);
+        if (text.size() < 2) return result;
+        text.remove_prefix(1);
+        if (text.front() == '[') {
+            const auto last = std::find_if(text.begin() + 1, text.end(), [](char c) { return c >= 0x40 && c <= 0x7E; });
+            text = std::string_view(last == text.end() ? last : last + 1, text.end());
+        } else if (text.front() == ']') {
+            // Ends with a bell or with ESC and a back slash; what else follows that ESC is text again.
+            const size_t end = std::min(text.find_first_of("\x07\x1B"), text.size());
+            const bool by_escape = end < text.size() && text[end] == escape;
+            text.remove_prefix(std::min(end + 1, text.size()));
+            if (by_escape && text.starts_with('\\')) text.remove_prefix(1);
+        } else {
+            text.remove_prefix(first_character(text).size);
+        }
+    }
+}
+
+std::string strip_control_chars(std::string_view text, std::string_view kept) {
+    std::string result;
+    while (!text.empty()) {
+        const Character character = first_character(text);
+        if (!is_control(character.code) || kept.find(text.front()) != std::string_view::npos)
+            result += text.substr(0, character.size);
+        text.remove_prefix(character.size);
+    }
+    return result;
+}
+
+std::string strip_ascii_blanks(std::string_view bytes) {
+    std::string result(bytes);
+    std::erase_if(result, [](char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\f' || c == '\r'; });
+    return result;
+}
+
+std::string shell_single_unquote(std::string_view text) {
+    text = trim(text);
+    if (text.size() < 2 || !text.starts_with('\'') || !text.ends_with('\'')) return std::string(text);
+    return replace_all(std::string(text.substr(1, text.size() - 2)), "'\"'\"'", "'");
+}
+
+std::string percent_decode(std::string_view text) {
+    std::string bytes;
+    for (size_t at = 0; at < text.size(); ++at) {
+        const std::string_view digits = text.substr(at + 1, 2);
+        unsigned char byte = 0;
+        if (text[at] == '%' && digits.size() == 2 &&
+            std::from_chars(digits.begin(), digits.end(), byte, 16).ptr == digits.end()) {
+            bytes += static_cast<char>(byte);
+            at += 2;
+        } else {
+            bytes += text[at];
+        }
+    }
+    return to_utf8(bytes);
+}
+
+std::string percent_encode(std::string_view text, std::string_view also_encoded) {
+    std::string result;
+    for (const char c : text) {
+        const auto byte = static_cast<unsigned char>(c);
+        if (byte < 0x20 || byte > 0x7E || also_encoded.find(c) != std::string_view::npos)
+            result += fmt::format("%{:02X}", byte);
+        else
+            result += c;
+    }
+    return result;
+}
+
+std::string percent_encode_component(std::string_view text) {
+    return percent_encode(text, " !\"#$%&'()*+,/:;<=>?@[\\]^`{|}");
 }
 
 }  // namespace common

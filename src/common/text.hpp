@@ -23,6 +23,7 @@ std::string to_utf8(std::string_view bytes);  // broken sequences become U+FFFD
 bool is_blank(char32_t code);    // Unicode White_Space
 bool is_control(char32_t code);  // U+0000 to U+001F and U+007F to U+009F
 std::string_view trim(std::string_view text);
+std::string_view trim_end(std::string_view text);
 std::vector<std::string_view> words(std::string_view text);  // what stands between blanks
 std::vector<std::string_view> lines(std::string_view text);  // without "\n" or "\r\n", and without an empty last one
 std::vector<std::string_view> split(std::string_view text, char separator);
@@ -34,5 +35,18 @@ std::string_view first_characters(std::string_view text, size_t count);
 
 std::string lower_ascii(std::string_view text);
 bool equals_ignoring_ascii_case(std::string_view one, std::string_view other);
+bool contains_ignore_ascii_case(const std::vector<std::string>& list, std::string_view text);
+
+std::string strip_ansi_codes(std::string_view text);  // what a terminal would take for commands
+std::string strip_control_chars(std::string_view text, std::string_view kept = "");
+std::string strip_ascii_blanks(std::string_view bytes);  // wherever they stand
+
+// 'it'"'"'s', as environment files hold a value, gives it's; a text without such quotes is only trimmed.
+std::string shell_single_unquote(std::string_view text);
+
+std::string percent_decode(std::string_view text);  // a "%" without two hexadecimal digits stays
+// Encodes these characters, control characters and all beyond ASCII.
+std::string percent_encode(std::string_view text, std::string_view also_encoded);
+std::string percent_encode_component(std::string_view text);  // all but letters, digits and "-._~"
 
 }  // namespace common

@@ -7,10 +7,8 @@
 namespace common {
 
 void Signal::notify() {
-    {
-        std::scoped_lock lock(mutex_);
-        notified_ = true;
-    }
+    std::scoped_lock lock(mutex_);  // whoever waited may destroy the signal as soon as this ends
+    notified_ = true;
     changed_.notify_one();
 }
 
@@ -40,10 +38,8 @@ std::optional<FairMutex::Guard> FairMutex::try_lock() {
 }
 
 void FairMutex::release() {
-    {
-        std::scoped_lock lock(mutex_);
-        waiting_.pop_front();
-    }
+    std::scoped_lock lock(mutex_);  // the next holder may destroy the mutex as soon as this ends
+    waiting_.pop_front();
     changed_.notify_all();
 }
 

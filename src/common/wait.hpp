@@ -72,7 +72,8 @@ private:
     std::jthread thread_;
 };
 
-// The last good answer, as long as it is young enough. One caller computes, the others wait for it; failures are not kept.
+// The last good answer, as long as it is young enough. One caller computes, the others wait for it; failures are not
+// kept.
 template <class T>
 class Cached {
 public:

@@ -1,6 +1,6 @@
 #pragma once
-// The program's own copy of its environment. Variables change while threads run, which the system's environment does not
-// allow; look-ups, children and proxies all use this copy, never getenv. Any thread may call it.
+// The program's own copy of its environment. Variables change while threads run, which the system's environment does
+// not allow; look-ups, children and proxies all use this copy, never getenv. Any thread may call it.
 
 #include <map>
 #include <mutex>
@@ -22,6 +22,8 @@ public:
     void set(std::string_view name, std::string value);
     void remove(std::string_view name);
     Variables all() const;
+
+    void ensure_home_env();  // HOME from USERPROFILE when it is missing or empty
 
 private:
     mutable std::mutex mutex_;

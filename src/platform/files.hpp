@@ -7,6 +7,8 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "common/json.hpp"
 #include "common/result.hpp"
@@ -34,5 +36,17 @@ common::Result<> write_file_atomic(const std::filesystem::path& path, std::strin
 // is no file, and returns nothing to remove it.
 using Edit = std::function<common::Result<std::optional<std::string>>(std::optional<std::string>)>;
 common::Result<> edit_file(const std::filesystem::path& path, const Edit& edit);
+
+// Sets members of a JSON object to texts and keeps the others. What is no JSON object is replaced by one.
+using KeysAndValues = std::vector<std::pair<std::string, std::string>>;
+common::Result<> merge_json_file_strings(const std::filesystem::path& path, const KeysAndValues& members);
+
+// For markers of one line that nobody relies on: writes the text and a line feed in place, or removes the file when
+// there is no text. Failures are ignored, and no folder is made.
+void write_or_remove_file(const std::filesystem::path& folder, std::string_view name,
+                          const std::optional<std::string>& text);
+
+// What the files below a path take; links count themselves, and what cannot be read counts nothing.
+uint64_t tree_size_bytes(const std::filesystem::path& path);
 
 }  // namespace platform

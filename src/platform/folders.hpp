@@ -15,11 +15,11 @@ class Folders {
 public:
     explicit Folders(const Environment& environment) : environment_(environment) {}
 
-    std::filesystem::path home_dir() const;          // never empty: the temporary folder is the last resort
-    std::filesystem::path app_data_dir() const;      // $XDG_DATA_HOME/tessel.wyf.app: the user's data and the engine
-    std::filesystem::path local_state_dir() const;   // $LOCALAPPDATA, else $XDG_STATE_HOME
-    std::filesystem::path temporary_dir() const;     // $TMPDIR
-    std::filesystem::path runtime_dir() const;       // $XDG_RUNTIME_DIR when it is ours, else app_data_dir()/run
+    std::filesystem::path home_dir() const;         // never empty: the temporary folder is the last resort
+    std::filesystem::path app_data_dir() const;     // $XDG_DATA_HOME/tessel.wyf.app: the user's data and the engine
+    std::filesystem::path local_state_dir() const;  // $LOCALAPPDATA, else $XDG_STATE_HOME
+    std::filesystem::path temporary_dir() const;    // $TMPDIR
+    std::filesystem::path runtime_dir() const;      // $XDG_RUNTIME_DIR when it is ours, else app_data_dir()/run
 
 private:
     const Environment& environment_;

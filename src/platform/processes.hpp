@@ -1,23 +1,27 @@
 #pragma once
 // The system's process table.
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
-
-#include "common/clock.hpp"
 
 namespace platform {
 
 struct ProcessInfo {
     int id = 0;
     int parent = 0;
-    std::string command;  // the command line with blanks between its words and without double quotes; else the name
+    // The command line with blanks between its words, as unquoted_forward_slash_path() gives it; the program's name
+    // where there is none.
+    std::string command;
 };
 
 std::vector<ProcessInfo> list_processes();
 
-// `root` and all that descend from it, root first.
+// `root` and all that descend from it, parents before their children. Empty when `root` is not there.
 std::vector<int> process_tree(int root, const std::vector<ProcessInfo>& processes);
+
+// When a process started, in seconds since 1970; none when it is not there.
+std::optional<int64_t> process_start_time(int id);
 
 }  // namespace platform

@@ -119,6 +119,7 @@ public:
     virtual common::Result<> resize(const std::string& label, Size size) = 0;
     virtual common::Result<> move(const std::string& label, Position position) = 0;
     virtual common::Result<> set_title(const std::string& label, const std::string& title) = 0;
+    virtual common::Result<> navigate(const std::string& label, const std::string& url) = 0;
     virtual common::Result<> run_script(const std::string& label, const std::string& script) = 0;
     virtual std::optional<Monitor> primary_monitor() const = 0;
 
@@ -127,6 +128,7 @@ public:
     virtual std::optional<size_t> ask(const Dialog& dialog, std::stop_token stop) = 0;
     virtual std::vector<std::string> ask_for_files(const FileDialog& dialog, std::stop_token stop) = 0;
 
+    virtual std::string version() const = 0;  // of what shows the pages
     virtual std::string clipboard_text() = 0;
     virtual void set_clipboard_text(const std::string& text) = 0;
 };

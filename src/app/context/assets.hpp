@@ -1,5 +1,6 @@
 #pragma once
-// The web pages that the program carries. Constant data: any thread reads it without a lock.
+// The web pages that the program carries. Constant data: any thread reads it without a lock. Files are decoded on
+// demand, and no decoded copy is kept.
 
 #include <string>
 #include <string_view>
@@ -14,8 +15,10 @@ struct Asset {
     std::string_view security_policy;  // of HTML pages; empty for everything else
 };
 
-// What a request for this path gets: the file of that name, the page that stands for it, else the client's own page. Fails
-// only when an embedded file is damaged. The path has no query and no fragment.
-common::Result<Asset> resolve_asset(std::string_view path);
+std::string_view embedded_pages();  // a pack, as tools/pack_pages.cpp writes it
+
+// What a request for this path gets: the file of that name, the page that stands for it, else the client's own page.
+// Fails only when an embedded file is damaged. The path has no query and no fragment.
+common::Result<Asset> resolve_asset(std::string_view path, std::string_view pages = embedded_pages());
 
 }  // namespace app

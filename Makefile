@@ -1,0 +1,30 @@
+# make run     builds quill and opens its window
+# make test    builds and runs all tests
+# make   downloads the real coding CLIs and runs one as the engine's core
+# make bench   measures what must stay fast
+
+.PHONY: run test test-sanitizers bench build
+
+run: build
+	@build/quill
+
+build:
+	@tools/install_dependencies.sh
+	@cmake -G Ninja -B build >build.log 2>&1 || { cat build.log; exit 1; }
+	@cmake --build build
+
+test:
+	@tools/install_dependencies.sh test
+	cmake -G Ninja -B build
+	cmake --build build
+	ctest --test-dir build --output-on-failure --parallel 4
+
+# The same tests with the address and undefined-behaviour sanitizers, and the lowest folders with the thread sanitizer.
+test-sanitizers:
+	@tools/install_dependencies.sh test
+	cmake -G Ninja -B build-address -DQUILL_SANITIZE=address,undefined
+	cmake --build build-address
+	QUILL_TEST_PATIENCE=3 ctest --test-dir build-address --output-on-failure --parallel 4
+	cmake -G Ninja -B build-thread -DQUILL_SANITIZE=thread
+	cmake --build build-thread --target test_common test_platform
+	ctest --test-dir build-thread --output-on-failure --tests-regex '^(common|platform)$$'

@@ -1,0 +1,98 @@
+#include "app/operations/operations.hpp"
+
+namespace app {
+namespace {
+
+using common::Json;
+using shell::WindowAction;
+using shell::WindowState;
+
+Json as_json(shell::Size size) { return Json::Object{{"width", size.width}, {"height", size.height}}; }
+Json as_json(shell::Position position) { return Json::Object{{"x", position.x}, {"y", position.y}}; }
+
+struct Action {
+    const char* name;
+    WindowAction action;
+};
+constexpr Action actions[] = {
+    {"show", WindowAction::show},
+    {"hide", WindowAction::hide},
+    {"set_focus", WindowAction::focus},
+    {"minimize", WindowAction::minimize},
+    {"unminimize", WindowAction::unminimize},
+    {"maximize", WindowAction::maximize},
+    {"unmaximize", WindowAction::unmaximize},
+    {"center", WindowAction::center},
+    {"start_dragging", WindowAction::start_dragging},
+};
+
+struct Question {
+    const char* name;
+    Json (*answer)(const WindowState&);
+};
+constexpr Question questions[] = {
+    {"title", [](const WindowState& state) -> Json { return state.title; }},
+    {"scale_factor", [](const WindowState& state) -> Json { return state.scale; }},
+    {"is_visible", [](const WindowState& state) -> Json { return state.visible; }},
+    {"is_minimized", [](const WindowState& state) -> Json { return state.minimized; }},
+    {"is_maximized", [](const WindowState& state) -> Json { return state.maximized; }},
+    {"is_fullscreen", [](const WindowState& state) -> Json { return state.fullscreen; }},
+    {"is_focused", [](const WindowState& state) -> Json { return state.focused; }},
+    {"is_decorated", [](const WindowState& state) -> Json { return state.decorated; }},
+    {"is_resizable", [](const WindowState& state) -> Json { return state.resizable; }},
+    // The frame belongs to the desktop, which does not say how wide it is.
+    {"inner_size", [](const WindowState& state) { return as_json(state.size); }},
+    {"outer_size", [](const WindowState& state) { return as_json(state.size); }},
+    {"inner_position", [](const WindowState& state) { return as_json(state.position); }},
+    {"outer_position", [](const WindowState& state) { return as_json(state.position); }},
+};
+
+}  // namespace
+
+// Each acts on the caller's own window unless "label" names another one.
+void add_window_operations(commands::Table& table, shell::Shell& shell, RequestClose request_close) {
+    using shell::Caller;
+    using Label = std::optional<std::string>;
+    const auto add = [&](const std::string& name, std::vector<std::string> keys, auto handler) {
+        keys.push_back("label");
+        // A page need not wait for one change of its window before it asks for the next.
+        table.add("plugin:window|" + name, std::move(keys), std::move(handler), "windows");
+    };
+
+    for (const auto& [name, action] : actions)
+        add(name, {}, [&shell, action](const Caller& caller, const Label& label) {
+            return shell.act(label.value_or(caller.window), action);
+        });
+    for (const auto& [name, answer] : questions)
+        add(name, {}, [&shell, answer](const Caller& caller, const Label& label) -> common::Result<Json> {
+            const std::string window = label.value_or(caller.window);
+            const auto state = shell.state(window);
+            if (!state) return common::fail("there is no window \"" + window + "\"", common::ErrorKind::not_found);
+            return answer(*state);
+        });
+    add("close", {}, [request_close = std::move(request_close)](const Caller& caller, const Label& label) {
+        request_close(label.value_or(caller.window));
+    });
+    add("set_size", {"width", "height"},
+        [&shell](const Caller& caller, uint16_t width, uint16_t height, const Label& label) -> common::Result<> {
+            if (width == 0 || height == 0) return common::fail("a window needs a width and a height");
+            return shell.resize(label.value_or(caller.window), {width, height});
+        });
+    add("set_position", {"x", "y"}, [&shell](const Caller& caller, int16_t x, int16_t y, const Label& label) {
+        return shell.move(label.value_or(caller.window), {x, y});
+    });
+    add("set_title", {"title"}, [&shell](const Caller& caller, const std::string& title, const Label& label) {
+        return shell.set_title(label.value_or(caller.window), title);
+    });
+
+    table.add("plugin:window|get_all_windows", {}, [&shell] { return shell.windows(); });
+    table.add("plugin:window|primary_monitor", {}, [&shell]() -> Json {
+        const auto monitor = shell.primary_monitor();
+        if (!monitor) return {};
+        return Json::Object{{"position", as_json(monitor->position)},
+                            {"size", as_json(monitor->size)},
+                            {"scaleFactor", monitor->scale}};
+    });
+}
+
+}  // namespace app

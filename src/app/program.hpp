@@ -1,0 +1,74 @@
+#pragma once
+// The desktop program: owns every service, in the order in which they start, and connects them. `quill` and
+// `quill-headless` run it with a shell of their own.
+
+#include <atomic>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "app/navigation.hpp"
+#include "app/operations/user_files.hpp"
+#include "app/single_instance.hpp"
+#include "app/ui_server.hpp"
+#include "app/webview_recovery.hpp"
+#include "commands/dispatcher.hpp"
+#include "common/tasks.hpp"
+#include "logging/host_log.hpp"
+#include "logging/ui_log.hpp"
+#include "platform/host.hpp"
+#include "platform/network_environment.hpp"
+#include "shell/events.hpp"
+#include "shell/shell.hpp"
+#include "state/addresses.hpp"
+
+namespace app {
+
+class Program {
+public:
+    struct Start {
+        // Names of the variables that an agent session had left in the environment.
+        std::vector<std::string> removed_environment;
+        shell::Events::Watch watch_events = {};
+        std::function<void(const Program&)> on_ready = {};  // the main window is there
+    };
+
+    Program(platform::Host& host, shell::Shell& shell, state::Addresses addresses, Start start);
+    ~Program();  // stops every service, waits for all of them, then destroys them
+
+    int run();  // on the main thread, until the program quits
+
+    void second_start(const app::Start& start);  // the user has started the program again
+    std::string page_origin() const;             // of the pages in its windows
+
+private:
+    common::Result<> set_up(std::stop_token stop);
+    common::Result<> show_start_up_error(const common::Error& error, std::stop_token stop);
+    common::Result<> open_main_window();
+    void add_commands();
+
+    void on_window_event(const std::string& label, shell::WindowEvent event);
+    void show_main_window();
+    void quit(int code);
+
+    platform::Host& host_;
+    shell::Shell& shell_;
+    const state::Addresses addresses_;
+    const Start start_;
+
+    const logging::Redaction redaction_;
+    logging::HostLog log_;
+    common::Tasks tasks_;
+    shell::Events events_;
+    platform::NetworkEnvironment network_;
+    logging::UiLog ui_log_;
+    WebviewRecovery recovery_;
+    Navigation navigation_;
+    UserFiles user_files_;
+    const common::Result<std::unique_ptr<UiServer>> ui_server_;
+    commands::Table table_;
+    const commands::Dispatcher dispatcher_;
+    std::atomic<bool> quitting_ = false;
+};
+
+}  // namespace app

@@ -1,0 +1,65 @@
+// What happens at every start, in this order. It runs on a thread of its own beside the windows.
+
+#include <algorithm>
+
+#include "app/context/product.hpp"
+#include "app/program.hpp"
+#include "app/start_script.js.hpp"
+#include "common/print.hpp"
+
+namespace app {
+
+common::Result<> Program::set_up(std::stop_token stop) {
+    if (!ui_server_) return show_start_up_error(ui_server_.error(), stop);
+    network_.warm_up();
+    CHECK(open_main_window());
+    if (start_.on_ready) start_.on_ready(*this);
+    return {};
+}
+
+common::Result<> Program::show_start_up_error(const common::Error& error, std::stop_token stop) {
+    const std::string port = std::to_string(addresses_.ui_port);
+    const bool in_use = error.kind == common::ErrorKind::address_in_use;
+    const std::string reason = in_use ? "address in use" : error.text;
+    common::print_error("[localhost-server] port " + port + " could not be bound (" + reason +
+                        "); showing the startup error, then quitting");
+    const std::string beginning = "Tessel shows its window from port " + port + " on this Mac, and ";
+    shell_.ask({.kind = shell::Dialog::Kind::error,
+                .title = "Tessel can't open",
+                .message = beginning + (in_use ? "another app is already using that port.\n\nUsually it is another copy of "
+                                                 "Tessel that is still running. Quit it, or the app using port " +
+                                                     port + ", then open Tessel again."
+                                               : "could not open that port (" + reason +
+                                                     ").\n\nOpen Tessel again. If it still can't open, restart this Mac."),
+                .buttons = {"Quit Tessel"}},
+               stop);
+    quit(1);
+    return {};
+}
+
+namespace {
+
+// As much of the screen as leaves its edges free.
+shell::Size first_size(const std::optional<shell::Monitor>& monitor) {
+    if (!monitor) return {1200, 820};
+    const auto logical = [&](int physical) { return static_cast<int>(physical / monitor->scale); };
+    return {std::max(std::min(logical(monitor->size.width) - 40, 1600), 640),
+            std::max(std::min(logical(monitor->size.height) - 130, 1100), 480)};
+}
+
+}  // namespace
+
+common::Result<> Program::open_main_window() {
+    return shell_.open_window({
+        .label = "main",
+        .title = std::string(product_name),
+        .url = page_origin(),
+        .size = first_size(shell_.primary_monitor()),
+        .minimum_size = {880, 600},
+        .start_script = std::string(start_script_js),
+        .may_navigate = [this](const std::string& url) { return navigation_.main_window_navigation_guard(url); },
+        .on_new_window = [this](const std::string& url) { navigation_.open_in_default_browser(url); },
+    });
+}
+
+}  // namespace app

@@ -1,0 +1,88 @@
+#include "app/webview_recovery.hpp"
+
+#include "common/print.hpp"
+
+namespace app {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto boot_limit = 15s;
+constexpr int most_attempts = 2;
+
+void log_failure(const std::string& what, const common::Result<>& outcome) {
+    if (!outcome) common::print_error("webview: " + what + " failed: " + outcome.error().text);
+}
+
+}  // namespace
+
+WebviewRecovery::WebviewRecovery(common::Clock& clock, common::Tasks& tasks, shell::Shell& shell,
+                                 logging::UiLog& ui_log, std::function<std::string()> start_page)
+    : clock_(clock), tasks_(tasks), shell_(shell), ui_log_(ui_log), start_page_(std::move(start_page)) {}
+
+void WebviewRecovery::recover_dead_content_process(const std::string& label) {
+    ui_log_.log_webview_process_terminated(label, label == "main" ? "navigate" : "reload");
+    if (label != "main") {
+        tasks_.run("webview-reload", [this, label](std::stop_token) {
+            log_failure("reload after a dead content process", shell_.act(label, shell::WindowAction::reload));
+        });
+        return;
+    }
+    {
+        std::scoped_lock lock(mutex_);
+        // A page that kills its process whenever it starts must not be started for ever.
+        deaths_before_boot_ = ui_log_.main_page_booted() ? 1 : deaths_before_boot_ + 1;
+        if (deaths_before_boot_ > most_attempts + 1) {
+            common::print_error("webview: no boot after " + std::to_string(most_attempts) +
+                                " re-navigation(s); giving up — View > Reload remains");
+            return;
+        }
+    }
+    navigate_with_boot_watch("process-terminated");
+}
+
+bool WebviewRecovery::reload_main_webview(const std::string& reason) {
+    if (!shell_.state("main")) {
+        common::print_error("webview: reload reason=" + reason + " found no main window");
+        return false;
+    }
+    navigate_with_boot_watch(reason);
+    return true;
+}
+
+void WebviewRecovery::navigate_with_boot_watch(const std::string& reason) {
+    uint64_t generation;
+    {
+        std::scoped_lock lock(mutex_);
+        generation = ++generation_;
+        ui_log_.forget_main_page_boot();
+    }
+    tasks_.run("boot-watch", [this, reason, generation](std::stop_token stop) {
+        navigate_webview(reason);
+        watch_boot(generation, stop);
+    });
+}
+
+void WebviewRecovery::navigate_webview(const std::string& reason) {
+    common::print_error("webview: navigate label=main reason=" + reason);
+    log_failure(reason, shell_.navigate("main", start_page_()));
+}
+
+void WebviewRecovery::watch_boot(uint64_t generation, std::stop_token stop) {
+    for (int attempt = 1; clock_.sleep(boot_limit, stop); ++attempt) {
+        {
+            std::scoped_lock lock(mutex_);
+            if (generation_ != generation || ui_log_.main_page_booted()) return;
+        }
+        if (attempt > most_attempts) {
+            common::print_error("webview: no boot after " + std::to_string(most_attempts) +
+                                " re-navigation(s); giving up — View > Reload remains");
+            return;
+        }
+        common::print_error("webview: no boot " + std::to_string(boot_limit.count()) + "s after recovery, attempt=" +
+                            std::to_string(attempt) + "/" + std::to_string(most_attempts));
+        navigate_webview("boot-watchdog");
+    }
+}
+
+}  // namespace app

@@ -1,0 +1,64 @@
+#include "common/digest.hpp"
+
+#include <sodium.h>
+
+#include <algorithm>
+
+#include "common/bug.hpp"
+
+namespace common {
+namespace {
+
+const unsigned char* bytes_of(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
+
+std::string random_bytes(size_t count) {
+    if (sodium_init() < 0) bug("the system gives no random bytes");
+    std::string bytes(count, '\0');
+    randombytes_buf(bytes.data(), bytes.size());
+    return bytes;
+}
+
+}  // namespace
+
+std::string sha256_digest(std::string_view bytes) {
+    std::string digest(crypto_hash_sha256_BYTES, '\0');
+    crypto_hash_sha256(reinterpret_cast<unsigned char*>(digest.data()), bytes_of(bytes), bytes.size());
+    return digest;
+}
+
+std::string sha256_hex(std::string_view bytes) {
+    std::string text;
+    append_hex(text, sha256_digest(bytes));
+    return text;
+}
+
+void append_hex(std::string& text, std::string_view bytes) {
+    const size_t start = text.size();
+    text.resize(start + 2 * bytes.size());
+    sodium_bin2hex(text.data() + start, 2 * bytes.size() + 1, bytes_of(bytes), bytes.size());
+}
+
+bool is_hex32(std::string_view text) {
+    return text.size() == 32 && text.find_first_not_of("0123456789abcdef") == std::string_view::npos;
+}
+
+std::string random_hex(size_t bytes) {
+    std::string text;
+    append_hex(text, random_bytes(bytes));
+    return text;
+}
+
+std::string new_uuid_v4() {
+    std::string bytes = random_bytes(16);
+    bytes[6] = static_cast<char>((bytes[6] & 0x0F) | 0x40);  // version 4
+    bytes[8] = static_cast<char>((bytes[8] & 0x3F) | 0x80);  // the variant that RFC 4122 describes
+    std::string text = "cg1";
+    for (size_t start = 0; const size_t size : {4, 2, 2, 2, 6}) {
+        text += '-';
+        append_hex(text, std::string_view(bytes).substr(start, size));
+        start += size;
+    }
+    return text;
+}
+
+}  // namespace common

@@ -1,0 +1,20 @@
+#pragma once
+// SHA-256, hexadecimal text and random identifiers. Bytes are held in strings; hexadecimal digits are lower case.
+// Any thread may call these; none can fail.
+
+#include <string>
+#include <string_view>
+
+namespace common {
+
+std::string sha256_digest(std::string_view bytes);  // 32 bytes
+std::string sha256_hex(std::string_view bytes);     // 64 digits; a short fingerprint is their beginning
+
+void append_hex(std::string& text, std::string_view bytes);
+bool is_hex32(std::string_view text);  // exactly 32 digits
+
+std::string random_hex(size_t bytes);                            // two digits a byte
+inline std::string random_token_16() { return random_hex(16); }  // for challenges and sessions
+std::string new_uuid_v4();                                       // "cg1-" and a random UUID
+
+}  // namespace common

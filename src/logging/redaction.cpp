@@ -1,0 +1,330 @@
+#include "logging/redaction.hpp"
+
+#include <re2/re2.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "common/bug.hpp"
+#include "common/digest.hpp"
+#include "common/text.hpp"
+
+namespace logging {
+namespace {
+
+constexpr std::string_view mark = "«redacted»";
+
+constexpr std::string_view keywords[] = {"token",       "secret",        "key",  "password", "passwd", "credential",
+                                         "credentials", "authorization", "auth", "jwt",      "cookie", "session"};
+constexpr std::string_view schemes[] = {"basic", "bearer", "digest"};
+
+enum CharacterClass : uint8_t { letter = 1, digit = 2, key = 4, word = 8, opener = 16, quote = 32, value_end = 64 };
+
+constexpr auto character_classes = [] {
+    std::array<uint8_t, 256> classes{};
+    const auto add = [&](std::string_view characters, int flags) {
+        for (const char c : characters) classes[static_cast<unsigned char>(c)] |= flags;
+    };
+    add("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ", letter | key | word);
+    add("0123456789", digit | key | word);
+    add("-._", key | word);
+    add("+", word);
+    add("(<[{\\", opener);
+    add("\"'`", quote | value_end);
+    add("),;>]}", value_end);
+    return classes;
+}();
+
+bool is(char c, int classes) { return character_classes[static_cast<unsigned char>(c)] & classes; }
+
+// Compares with a text that is in lower case already, without making copies.
+bool equals_lower(std::string_view text, std::string_view lower) {
+    return std::ranges::equal(text, lower, {}, [](char c) { return c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c; });
+}
+
+size_t skip(std::string_view text, size_t at, int classes) {
+    while (at < text.size() && is(text[at], classes)) ++at;
+    return at;
+}
+
+// The bytes of the blank that starts here, 0 when there is none.
+size_t blank_size(std::string_view text, size_t at) {
+    if (at == text.size()) return 0;
+    const auto byte = static_cast<unsigned char>(text[at]);
+    if (byte < 0x80) return common::is_blank(byte);
+    const common::Character character = common::first_character(text.substr(at));
+    return common::is_blank(character.code) ? character.size : 0;
+}
+
+size_t skip_blanks(std::string_view text, size_t at) {
+    while (const size_t size = blank_size(text, at)) at += size;
+    return at;
+}
+
+size_t find_value_end(std::string_view text, size_t at) {
+    while (at < text.size() && !is(text[at], value_end) && !blank_size(text, at)) ++at;
+    return at;
+}
+
+// Where the text ends that a quote began. One that never closes was cut off: all the rest of it may be secret.
+size_t find_closing_quote(std::string_view text, size_t opening) {
+    const bool is_escaped = opening > 0 && text[opening - 1] == '\\';  // JSON within a quoted text
+    for (size_t at = opening + 1; at < text.size(); ++at) {
+        if (text[at] == text[opening]) return at;
+        if (text[at] != '\\') continue;
+        if (is_escaped && text.substr(at + 1).starts_with(text[opening])) return at;
+        ++at;
+    }
+    return text.size();
+}
+
+bool is_scheme(std::string_view word) {
+    return std::ranges::any_of(schemes, [&](auto scheme) { return equals_lower(word, scheme); });
+}
+
+// Copies a text, with the mark in place of what is hidden.
+class MaskedCopy {
+public:
+    explicit MaskedCopy(std::string_view text) : text_(text) { copy_.reserve(text.size() + mark.size()); }
+
+    void hide(size_t start, size_t end) {
+        copy_ += text_.substr(copied_, start - copied_);
+        copy_ += mark;
+        copied_ = end;
+    }
+    std::string finish() {
+        copy_ += text_.substr(copied_);
+        return std::move(copy_);
+    }
+
+private:
+    const std::string_view text_;
+    size_t copied_ = 0;
+    std::string copy_;
+};
+
+// "token", "access_token", "x-api-key" and "apiKey", but not "monkey".
+bool is_secret_key(std::string_view key) {
+    return std::ranges::any_of(keywords, [&](std::string_view keyword) {
+        if (key.size() < keyword.size()) return false;
+        const std::string_view end = key.substr(key.size() - keyword.size());
+        if (!equals_lower(end, keyword)) return false;
+        if (key.size() == keyword.size() || (end[0] >= 'A' && end[0] <= 'Z')) return true;
+        const char before = key[key.size() - keyword.size() - 1];
+        return before == '-' || before == '.' || before == '_';
+    });
+}
+
+std::string_view key_before(std::string_view text, size_t separator) {
+    size_t end = separator;
+    while (end > 0 && std::string_view(" \"'\\").contains(text[end - 1])) --end;
+    size_t start = end;
+    while (start > 0 && is(text[start - 1], key)) --start;
+    return text.substr(start, end - start);
+}
+
+struct Span {
+    size_t start;
+    size_t end;
+};
+
+// The secret itself: without the blanks, brackets, quotes, type name ("Some(") and authorization scheme before it.
+Span find_value(std::string_view text, size_t at) {
+    std::optional<size_t> opening_quote;
+    for (size_t before = std::string_view::npos; before != at;) {
+        before = at;
+        at = skip_blanks(text, at);
+        if (!opening_quote) {
+            const size_t wrapper = skip(text, at, key);
+            if (wrapper > at && wrapper < text.size() && text[wrapper] == '(') at = wrapper + 1;
+            at = skip(text, at, opener);
+            if (at < text.size() && is(text[at], quote)) opening_quote = at++;
+        }
+        const size_t scheme = skip(text, at, letter);
+        if (is_scheme(text.substr(at, scheme - at)) && blank_size(text, scheme)) at = scheme;
+    }
+    return {at, opening_quote ? find_closing_quote(text, *opening_quote) : find_value_end(text, at)};
+}
+
+std::string hide_values_of_secret_keys(std::string_view text) {
+    MaskedCopy copy(text);
+    for (size_t at = 0; at < text.size(); ++at) {
+        if ((text[at] != '=' && text[at] != ':') || !is_secret_key(key_before(text, at))) continue;
+        const Span value = find_value(text, at + 1);
+        if (value.start == value.end) continue;
+        copy.hide(value.start, value.end);
+        at = value.end - 1;
+    }
+    return copy.finish();
+}
+
+bool holds_keyword(std::string_view line) {
+    const std::string lower = common::lower_ascii(line);
+    return std::ranges::any_of(keywords, [&](auto keyword) { return lower.contains(keyword); });
+}
+
+constexpr size_t shortest_random_word = 40;
+
+bool looks_random(std::string_view word) {
+    const auto holds = [&](CharacterClass wanted) {
+        return std::ranges::any_of(word, [&](char c) { return is(c, wanted); });
+    };
+    return word.size() >= shortest_random_word && holds(digit) && holds(letter);
+}
+
+bool is_commit_id(std::string_view word) {
+    return word.size() == shortest_random_word &&
+           word.find_first_not_of("0123456789abcdefABCDEF") == std::string_view::npos;
+}
+
+std::string hide_tokens(std::string_view text, std::string_view line, const std::vector<std::string>& prefixes) {
+    MaskedCopy copy(text);
+    std::optional<bool> speaks_of_secrets;  // known once there is a commit id, which stays in other lines
+    const auto is_token = [&](std::string_view word) {
+        // The first character alone rules out most prefixes at once.
+        const auto is_prefix = [&](const auto& prefix) { return word[0] == prefix[0] && word.starts_with(prefix); };
+        if (std::ranges::any_of(prefixes, is_prefix)) return true;
+        if (!looks_random(word)) return false;
+        if (!is_commit_id(word)) return true;
+        if (!speaks_of_secrets) speaks_of_secrets = holds_keyword(line);
+        return *speaks_of_secrets;
+    };
+    for (size_t at = 0; at < text.size();) {
+        const size_t end = skip(text, at, word);
+        if (end - at >= 3 && is_token(text.substr(at, end - at))) copy.hide(at, end);
+        at = end + 1;
+    }
+    return copy.finish();
+}
+
+std::string hide_values_of_schemes(std::string_view text) {
+    MaskedCopy copy(text);
+    for (size_t at = 0; at < text.size();) {
+        const size_t word_end = skip(text, at, letter);
+        if (is_scheme(text.substr(at, word_end - at)) && blank_size(text, word_end)) {
+            const size_t start = skip_blanks(text, word_end);
+            const size_t end = find_value_end(text, start);
+            if (end > start) copy.hide(start, end);
+            at = end;
+        } else {
+            at = skip(text, word_end, key) + 1;
+        }
+    }
+    return copy.finish();
+}
+
+std::string hash_tag(std::string_view text) { return common::sha256_hex(text).substr(0, 8); }
+
+// The engine's own \s and \w know only ASCII. They stand in brackets here, and are spelled out.
+std::string with_unicode_classes(std::string pattern) {
+    pattern = common::replace_all(std::move(pattern), R"(\s)", R"(\pZ\t-\r\x{85})");
+    return common::replace_all(std::move(pattern), R"(\w)", R"(\pL\pM\pN_)");
+}
+
+// Also behind a type name ("Some("), within quoted JSON, or cut off before its closing quote.
+constexpr char quoted_text[] =
+    R"((?:[\w.-]+\()?(?:\\"(?:[^"\\\n]|\\[^"\n])*(?:\\")?|"(?:[^"\\\n]|\\.)*"?|'(?:[^'\\\n]|\\.)*'?|`[^`\n]*`?))";
+
+struct Rule {
+    re2::RE2 pattern;
+    std::string_view replacement;
+    bool keeps_first_group = false;
+    std::optional<int> hashed_group = {};  // whose hash follows the replacement
+};
+
+bool is_hash_of(std::string_view text, std::string_view prefix) {
+    return text.size() == prefix.size() + 8 && text.starts_with(prefix) &&
+           text.find_first_not_of("0123456789abcdef", prefix.size()) == std::string_view::npos;
+}
+
+std::string replace_matches(const Rule& rule, const std::string& text) {
+    std::array<re2::StringPiece, 3> groups;
+    const int group_count = rule.pattern.NumberOfCapturingGroups() + 1;
+    std::string result;
+    size_t copied = 0;
+    while (rule.pattern.Match(text, copied, text.size(), re2::RE2::UNANCHORED, groups.data(), group_count)) {
+        const size_t start = groups[0].data() - text.data();
+        result.append(text, copied, start - copied);
+        copied = start + groups[0].size();
+        if (rule.keeps_first_group) result += groups[1];
+        const std::string_view hashed = rule.hashed_group ? groups[*rule.hashed_group] : re2::StringPiece();
+        if (is_hash_of(hashed, rule.replacement)) {  // a text that is redacted twice keeps its hashes
+            result += hashed;
+            continue;
+        }
+        result += rule.replacement;
+        if (rule.hashed_group) result += hash_tag(hashed);
+    }
+    return result.append(text, copied);
+}
+
+}  // namespace
+
+struct Redaction::Rules {
+    explicit Rules(const std::string& cloud_token_prefix)
+        : list{
+              {R"(\x1b\[[0-?]*[ -/]*[@-~])", ""},
+              {R"((?s)-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----.*?(?:-----END [A-Z0-9 ]*PRIVATE KEY-----|\z))",
+               "[REDACTED PRIVATE KEY]"},
+              {with_unicode_classes(R"((?i)(authorization\\?["']?[\s]*[:=][\s]*)(?:)" + std::string(quoted_text) +
+                                    R"(|(?:bearer[\s]+|basic[\s]+)?[^\s,;]+))"),
+               "[REDACTED]", true},
+              {with_unicode_classes(R"((?i)((?:token|secret|password|api[_-]?key|cookie|credential)[\w.-]*)"
+                                    R"(\\?["']?[\s]*[:=][\s]*)(?:)" +
+                                    std::string(quoted_text) + R"(|[^\s,;}]+))"),
+               "[REDACTED]", true},
+              {R"(\b(?:sk-|AIza|ghp_|github_pat_|)" + re2::RE2::QuoteMeta(cloud_token_prefix) + R"()[A-Za-z0-9_-]+)",
+               "[REDACTED]"},
+              {R"(\beyJ[A-Za-z0-9_-]+\.[A-Za-z0-9_-]+\.[A-Za-z0-9_-]+)", "[REDACTED JWT]"},
+              {with_unicode_classes(R"((https?://[^\s?#]+)[?#][^\s]*)"), "[REDACTED QUERY]", true},
+              {R"(@[A-Za-z0-9._=/+\-]+:[A-Za-z0-9.\-]+(?::\d+)?)", "@agent-", false, 0},
+              {with_unicode_classes(R"((?i)\b(handle[\s]*[:=][\s]*)([^\s,;}]+))"), "agent-", true, 2},
+              {R"(\b[A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+\.[A-Za-z]{2,}\b)", "[EMAIL]"},
+          } {
+        for (const Rule& rule : list)
+            if (!rule.pattern.ok()) common::bug("static pattern");
+    }
+
+    const Rule list[10];
+};
+
+Redaction::Redaction(const std::string& cloud_token_prefix)
+    : token_prefixes_{"sk-",   "sk_",   "pk_live_", "rk_live_", "ghp_", "gho_", "ghu_",  "ghs_",   "github_pat_",
+                      "xoxb-", "xoxp-", "xoxa-",    "AIza",     "AKIA", "ASIA", "ya29.", "glpat-", cloud_token_prefix},
+      rules_(std::make_unique<Rules>(cloud_token_prefix)) {}
+
+Redaction::~Redaction() = default;
+
+std::string Redaction::applog_redact(std::string_view line) const {
+    return hide_values_of_schemes(hide_tokens(hide_values_of_secret_keys(line), line, token_prefixes_));
+}
+
+std::string Redaction::redact_diagnostics_text(std::string_view text, std::vector<std::string> home_variants) const {
+    std::string result = common::to_utf8(text);
+    for (const Rule& rule : rules_->list) result = replace_matches(rule, result);
+    std::ranges::sort(home_variants, std::ranges::greater(), &std::string::size);
+    for (const std::string& home : home_variants) result = common::replace_all(std::move(result), home, "~");
+    return common::strip_control_chars(result, "\t\n");
+}
+
+std::vector<std::string> home_path_variants(const std::filesystem::path& home) {
+    std::error_code error;
+    std::vector<std::string> variants;
+    for (const std::filesystem::path& path : {home, std::filesystem::canonical(home, error)}) {
+        std::string text = common::to_utf8(path.native());
+        while (text.ends_with('/')) text.pop_back();
+        // Without a home folder, or with "/" as one, there is nothing to look for.
+        if (!text.empty() && std::ranges::find(variants, text) == variants.end()) variants.push_back(std::move(text));
+    }
+    return variants;
+}
+
+bool is_secret_query_key(std::string_view key) {
+    constexpr std::string_view secrets[] = {"token", "key", "secret", "session", "auth", "sig", "password", "code"};
+    const std::string name = common::lower_ascii(common::percent_decode(key));
+    return std::ranges::any_of(secrets, [&](auto secret) { return name.contains(secret); });
+}
+
+}  // namespace logging

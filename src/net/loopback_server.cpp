@@ -1,0 +1,329 @@
+#include "net/loopback_server.hpp"
+
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <atomic>
+#include <charconv>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <system_error>
+
+#include "common/bug.hpp"
+#include "common/print.hpp"
+#include "common/text.hpp"
+#include "platform/descriptor.hpp"
+#include "platform/files.hpp"
+
+namespace net {
+namespace {
+
+using namespace std::chrono_literals;
+using common::Result;
+using common::TimeLimit;
+using platform::Descriptor;
+
+constexpr int max_connections = 64;  // of each address
+constexpr size_t max_head = 64 * 1024;
+constexpr size_t max_body = 1024 * 1024;
+constexpr auto idle_limit = 60s;
+constexpr auto head_limit = 10s;
+constexpr auto body_limit = 10s;
+
+struct Head {
+    std::string version;
+    uint64_t body_size = 0;
+    bool asks_to_close = false;
+    bool asks_to_stay = false;
+
+    bool keep_open() const { return !asks_to_close && (asks_to_stay || version != "HTTP/1.0"); }
+};
+
+std::string_view path_of(std::string_view target) {
+    target = target.substr(0, target.find_first_of("?#"));
+    const size_t host = target.find("://");
+    if (target.starts_with('/') || host == std::string_view::npos) return target;
+    const size_t path = target.find('/', host + 3);
+    return path == std::string_view::npos ? "/" : target.substr(path);
+}
+
+// What a header line says about the connection and the body.
+void apply_header(Head& head, const Header& header) {
+    if (header.name == "connection") {
+        for (const std::string_view token : common::split(header.value, ',')) {
+            head.asks_to_stay |= common::equals_ignoring_ascii_case(common::trim(token), "keep-alive");
+            head.asks_to_close |= common::equals_ignoring_ascii_case(common::trim(token), "close");
+        }
+    } else if (header.name == "transfer-encoding") {
+        head.asks_to_close = true;  // such a body is not understood, so nothing can follow it
+    } else if (header.name == "content-length") {
+        const char* start = header.value.data() + header.value.starts_with('+');
+        const char* end = header.value.data() + header.value.size();
+        uint64_t size = 0;
+        if (const auto read = std::from_chars(start, end, size); read.ec == std::errc() && read.ptr == end)
+            head.body_size = size;
+    }
+}
+
+class Connection {
+public:
+    Connection(common::Clock& clock, const LoopbackServer::Settings& settings, const LoopbackServer::Handler& handler,
+               int socket, std::stop_token stop)
+        : clock_(clock), settings_(settings), handler_(handler), socket_(socket), stop_(std::move(stop)) {}
+
+    void serve() {
+        while (serve_request()) {
+        }
+        // A socket that is closed with input unread takes the answer back from the client, so that goes first.
+        ::shutdown(socket_, SHUT_WR);
+        const InputLimit limit(*this, 1s);
+        do buffer_.clear();
+        while (receive());
+    }
+
+private:
+    // Waits for input end when the time is up or the server stops. The connection reads nothing afterwards.
+    class InputLimit {
+    public:
+        InputLimit(Connection& connection, common::Duration duration)
+            : limit_(connection.clock_, duration, connection.stop_), end_(limit_.token(), [&connection] {
+                  connection.input_ended_ = true;
+                  ::shutdown(connection.socket_, SHUT_RD);
+              }) {}
+
+    private:
+        TimeLimit limit_;
+        std::stop_callback<std::function<void()>> end_;
+    };
+
+    // True when another request may follow.
+    bool serve_request() {
+        if (buffer_.empty()) {
+            const InputLimit limit(*this, idle_limit);
+            if (!receive()) return false;
+        }
+        Request request;
+        const std::optional<Head> head = read_head(request);
+        if (!head || head->body_size > max_body) return false;
+        if (std::ranges::find(settings_.methods, request.method) == settings_.methods.end()) {
+            const std::string allowed = common::join(settings_.methods, ", ");
+            send({.status = "405 Method Not Allowed", .headers = {{"Allow", allowed}}}, false, false);
+            return false;
+        }
+        const bool has_content = request.method != "GET" && request.method != "HEAD";
+        bool keep_open = head->keep_open();
+        if (keep_open || has_content) keep_open &= read_body(request.body, head->body_size);
+        return send(handler_(request), request.method != "HEAD", keep_open) && keep_open;
+    }
+
+    std::optional<Head> read_head(Request& request) {
+        const InputLimit limit(*this, head_limit);
+        size_t size = 0;
+        const std::optional<std::string> first_line = read_line(size);
+        if (!first_line) return std::nullopt;
+        const std::vector<std::string_view> words = common::words(*first_line);
+        if (words.size() != 3) return std::nullopt;
+        request.method = words[0];
+        request.target = words[1];
+        request.path = path_of(words[1]);
+        Head head{.version = std::string(words[2])};
+        while (true) {
+            const std::optional<std::string> line = read_line(size);
+            if (!line) return std::nullopt;
+            if (line->empty()) return head;
+            const size_t colon = line->find(':');
+            if (colon == std::string::npos) return std::nullopt;
+            const std::string_view text = *line;
+            request.headers.push_back(
+                {common::lower_ascii(text.substr(0, colon)), std::string(common::trim(text.substr(colon + 1)))});
+            apply_header(head, request.headers.back());
+        }
+    }
+
+    // Without its end; `head_size` grows by what it took.
+    std::optional<std::string> read_line(size_t& head_size) {
+        size_t end;
+        while ((end = buffer_.find('\n')) == std::string::npos)
+            if (head_size + buffer_.size() >= max_head || !receive()) return std::nullopt;
+        head_size += end + 1;
+        std::string line = buffer_.substr(0, end);
+        buffer_.erase(0, end + 1);
+        if (head_size > max_head || !common::is_utf8(line)) return std::nullopt;
+        line.erase(line.find_last_not_of('\r') + 1);
+        return line;
+    }
+
+    // False when the client sends less than it announced.
+    bool read_body(std::string& body, size_t size) {
+        if (buffer_.size() < size) {
+            const InputLimit limit(*this, body_limit);
+            while (buffer_.size() < size && receive()) {
+            }
+        }
+        body = buffer_.substr(0, size);
+        buffer_.erase(0, size);
+        return body.size() == size;
+    }
+
+    bool receive() {
+        char piece[8192];
+        ssize_t size = 0;
+        do {
+            if (input_ended_) return false;
+            size = ::recv(socket_, piece, sizeof piece, 0);
+        } while (size < 0 && errno == EINTR);
+        if (size <= 0) return false;
+        buffer_.append(piece, static_cast<size_t>(size));
+        return true;
+    }
+
+    bool send(const Response& response, bool with_body, bool keep_open) {
+        const std::string_view body = response.body ? std::string_view(*response.body) : std::string_view();
+        std::string head = "HTTP/1.1 " + response.status + "\r\n";
+        for (const Header& header : response.headers)
+            if (header.value.find_first_of("\r\n") == std::string::npos)
+                head += header.name + ": " + header.value + "\r\n";
+        head += "Content-Length: " + std::to_string(body.size()) + "\r\nConnection: ";
+        head += keep_open ? "keep-alive\r\n\r\n" : "close\r\n\r\n";
+        return write(head, with_body ? body : std::string_view());
+    }
+
+    bool write(std::string_view head, std::string_view body) {
+        while (!head.empty() || !body.empty()) {
+            iovec parts[] = {{const_cast<char*>(head.data()), head.size()},
+                             {const_cast<char*>(body.data()), body.size()}};
+            msghdr message{};
+            message.msg_iov = parts;
+            message.msg_iovlen = 2;
+            const ssize_t result = ::sendmsg(socket_, &message, MSG_NOSIGNAL);
+            if (result < 0 && errno != EINTR && errno != EAGAIN) return false;
+            const size_t sent = static_cast<size_t>(std::max<ssize_t>(result, 0));
+            const size_t of_head = std::min(sent, head.size());
+            head.remove_prefix(of_head);
+            body.remove_prefix(sent - of_head);
+            // Only a client that is slow to read leaves a rest. The server's end does not wait for it.
+            if ((!head.empty() || !body.empty()) && stop_.stop_requested()) return false;
+        }
+        return true;
+    }
+
+    common::Clock& clock_;
+    const LoopbackServer::Settings& settings_;
+    const LoopbackServer::Handler& handler_;
+    const int socket_;
+    const std::stop_token stop_;
+    std::string buffer_;  // received and not yet used
+    std::atomic<bool> input_ended_ = false;
+};
+
+Result<Descriptor> listen_on(const char* address, uint16_t port) {
+    addrinfo numeric{};
+    numeric.ai_flags = AI_NUMERICHOST | AI_NUMERICSERV;
+    numeric.ai_socktype = SOCK_STREAM;
+    addrinfo* found = nullptr;
+    if (const int error = ::getaddrinfo(address, std::to_string(port).c_str(), &numeric, &found); error != 0)
+        return common::fail(std::string(address) + ": " + ::gai_strerror(error));
+    const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> place(found, ::freeaddrinfo);
+    Descriptor socket(::socket(place->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const int on = 1;
+    if (!socket || ::setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) != 0 ||
+        ::bind(socket.get(), place->ai_addr, place->ai_addrlen) != 0 || ::listen(socket.get(), SOMAXCONN) != 0)
+        // A machine without IPv6 has none of its addresses.
+        return platform::system_failure(address, errno == EAFNOSUPPORT ? EADDRNOTAVAIL : errno);
+    return socket;
+}
+
+uint16_t port_of(const Descriptor& socket) {
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    ::getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size);
+    return ntohs(address.sin_port);
+}
+
+}  // namespace
+
+struct LoopbackServer::Listener {
+    explicit Listener(Descriptor socket) : socket(std::move(socket)) {}
+    Descriptor socket;
+    std::atomic<int> connections = 0;
+};
+
+LoopbackServer::LoopbackServer(common::Clock& clock, Settings settings, Handler handler)
+    : clock_(clock), settings_(std::move(settings)), handler_(std::move(handler)) {}
+
+LoopbackServer::~LoopbackServer() = default;
+
+Result<std::unique_ptr<LoopbackServer>> LoopbackServer::start(common::Clock& clock, Settings settings, Handler handler,
+                                                              std::stop_token stop) {
+    std::unique_ptr<LoopbackServer> server(new LoopbackServer(clock, std::move(settings), std::move(handler)));
+    const TimeLimit window(clock, 2s, stop);
+    Result<> bound = server->bind();
+    while (!bound && bound.error().kind == common::ErrorKind::address_in_use && !window.token().stop_requested()) {
+        clock.sleep(100ms, stop);
+        bound = server->bind();
+    }
+    if (!bound) {
+        common::print_error("[" + server->settings_.name + "] cannot bind port " +
+                            std::to_string(server->settings_.port) + ": " + bound.error().text);
+        return std::move(bound).failure();
+    }
+    for (Listener& listener : server->listeners_)
+        server->accepting_.emplace_back(
+            [&server = *server, &listener](std::stop_token stop) { server.accept_connections(listener, stop); });
+    return server;
+}
+
+Result<> LoopbackServer::bind() {
+    listeners_.clear();
+    TRY(Descriptor first, listen_on("127.0.0.1", settings_.port));
+    port_ = port_of(first);
+    Result<Descriptor> second = listen_on("::1", port_);
+    if (!second && second.error().kind != common::ErrorKind::address_not_available) return std::move(second).failure();
+    listeners_.emplace_back(std::move(first));
+    if (second) listeners_.emplace_back(*std::move(second));
+    return {};
+}
+
+void LoopbackServer::accept_connections(Listener& listener, std::stop_token stop) {
+    // Counts as long as its thread has it.
+    struct Accepted {
+        Accepted(int descriptor, std::atomic<int>& count) : socket(descriptor), count(count) {}
+        ~Accepted() { --count; }
+        Descriptor socket;
+        std::atomic<int>& count;
+    };
+
+    common::name_this_thread(settings_.name);
+    const std::stop_callback wake(stop, [&] { ::shutdown(listener.socket.get(), SHUT_RDWR); });
+    while (!stop.stop_requested()) {
+        const int descriptor = ::accept4(listener.socket.get(), nullptr, nullptr, SOCK_CLOEXEC);
+        if (descriptor < 0) {
+            const int error = errno;
+            if (error == EINTR || stop.stop_requested()) continue;
+            common::print_error("[" + settings_.name + "] accept failed: " + platform::system_error_text(error));
+            clock_.sleep(50ms, stop);
+            continue;
+        }
+        const int open_before = listener.connections++;
+        const auto accepted = std::make_shared<Accepted>(descriptor, listener.connections);
+        if (open_before >= max_connections) continue;
+        const int on = 1;
+        ::setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+        // So that a client that reads nothing is noticed when the server stops.
+        const timeval moment{.tv_sec = 1, .tv_usec = 0};
+        ::setsockopt(descriptor, SOL_SOCKET, SO_SNDTIMEO, &moment, sizeof moment);
+        try {
+            connections_.run("localhost-conn", [this, accepted](std::stop_token stop) {
+                Connection(clock_, settings_, handler_, accepted->socket.get(), stop).serve();
+            });
+        } catch (const std::system_error& error) {
+            common::print_error("[" + settings_.name + "] cannot spawn connection thread: " + error.what());
+        }
+    }
+}
+
+}  // namespace net

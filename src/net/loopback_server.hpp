@@ -1,0 +1,80 @@
+#pragma once
+// An HTTP/1.1 server that only this machine reaches: on 127.0.0.1 and, where there is IPv6, on the same port of ::1.
+//
+//     TRY(auto server, LoopbackServer::start(clock, {.port = 0}, [](const Request& request) {
+//         return Response{.headers = {{"Content-Type", "text/plain"}}, .body = shared_text("You asked for " +
+//         request.path)};
+//     }));
+//
+// The handler is called from many threads at once, and only with a method that the settings allow; HEAD is answered
+// like GET, without the body. Malformed, oversized and stalled requests get no answer. Destroying the server ends every
+// connection; it waits for handlers that still run and for answers under way, but not for idle clients.
+
+#include <cstdint>
+#include <functional>
+#include <list>
+#include <memory>
+#include <stop_token>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "common/clock.hpp"
+#include "common/result.hpp"
+#include "common/tasks.hpp"
+#include "net/headers.hpp"
+
+namespace net {
+
+struct Request {
+    std::string method;
+    std::string target;  // as it was sent
+    std::string path;    // the target without host, query and fragment
+    Headers headers;
+    std::string body;  // shorter than announced when the client ended early
+};
+
+struct Response {
+    std::string status = "200 OK";
+    Headers headers = {};                               // the server adds Content-Length and Connection after these
+    std::shared_ptr<const std::string> body = nullptr;  // none is an empty one; shared, so that nothing is copied
+};
+
+inline std::shared_ptr<const std::string> shared_text(std::string text) {
+    return std::make_shared<const std::string>(std::move(text));
+}
+
+class LoopbackServer {
+public:
+    struct Settings {
+        std::string name = "localhost-server";  // begins its lines in the log
+        uint16_t port = 0;                      // 0: any free one
+        std::vector<std::string> methods = {"GET", "HEAD"};
+    };
+    using Handler = std::function<Response(const Request&)>;
+
+    // Tries for two seconds when the port is in use. A failure has the kind of the socket's error and is in the log.
+    static common::Result<std::unique_ptr<LoopbackServer>> start(common::Clock& clock, Settings settings,
+                                                                 Handler handler, std::stop_token stop = {});
+    ~LoopbackServer();
+
+    uint16_t port() const { return port_; }
+
+private:
+    struct Listener;
+
+    LoopbackServer(common::Clock& clock, Settings settings, Handler handler);
+
+    common::Result<> bind();
+    void accept_connections(Listener& listener, std::stop_token stop);
+
+    common::Clock& clock_;
+    const Settings settings_;
+    const Handler handler_;
+    uint16_t port_ = 0;
+    std::list<Listener> listeners_;
+    common::Tasks connections_;
+    std::vector<std::jthread> accepting_;
+};
+
+}  // namespace net

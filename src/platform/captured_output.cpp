@@ -1,0 +1,27 @@
+#include "platform/captured_output.hpp"
+
+#include <algorithm>
+
+#include "common/text.hpp"
+
+namespace platform {
+
+std::vector<std::string> last_lines(const std::vector<std::string>& lines, size_t count,
+                                    const std::function<std::string(std::string_view)>& redact) {
+    std::vector<std::string> result;
+    for (auto line = lines.rbegin(); line != lines.rend() && result.size() < count; ++line)
+        if (const std::string_view text = common::trim(*line); !text.empty()) result.push_back(redact(text));
+    std::ranges::reverse(result);
+    return result;
+}
+
+common::Json first_json_object_line(std::string_view output) {
+    for (const std::string_view line : common::lines(output)) {
+        const size_t brace = line.find('{');
+        if (brace == std::string_view::npos) continue;
+        if (auto value = common::parse_json(line.substr(brace)); value && value->as_object()) return *std::move(value);
+    }
+    return common::Json::Object();
+}
+
+}  // namespace platform

@@ -1,0 +1,30 @@
+#pragma once
+// Owns a file descriptor and closes it.
+
+#include <unistd.h>
+
+#include <utility>
+
+namespace platform {
+
+class Descriptor {
+public:
+    Descriptor() = default;
+    explicit Descriptor(int number) : number_(number) {}
+    Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
+    Descriptor& operator=(Descriptor&& other) noexcept {
+        Descriptor old(std::exchange(number_, std::exchange(other.number_, -1)));
+        return *this;
+    }
+    ~Descriptor() {
+        if (number_ >= 0) ::close(number_);
+    }
+
+    explicit operator bool() const { return number_ >= 0; }
+    int get() const { return number_; }
+
+private:
+    int number_ = -1;
+};
+
+}  // namespace platform

@@ -1,0 +1,19 @@
+#pragma once
+// Comparing paths.
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+namespace platform {
+
+// Equal for two spellings of one path: "/" for every backslash, no "//?/" in front, lower case.
+std::string forward_slash_path(std::string_view path);
+
+// "/" for every backslash, and no double quotes. Command lines are compared in this form.
+std::string unquoted_forward_slash_path(std::string_view text);
+
+// Whether a path is the folder or lies below it, where links lead. What does not exist is taken as it is written.
+bool lies_inside(const std::filesystem::path& path, const std::filesystem::path& folder);
+
+}  // namespace platform

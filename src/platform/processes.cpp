@@ -1,0 +1,77 @@
+#include "platform/processes.hpp"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <charconv>
+#include <filesystem>
+
+#include "common/text.hpp"
+#include "platform/files.hpp"
+#include "platform/paths.hpp"
+
+namespace platform {
+namespace {
+
+std::optional<ProcessInfo> read_process(const std::filesystem::path& folder) {
+    ProcessInfo process;
+    const std::string name = folder.filename();
+    if (std::from_chars(name.data(), name.data() + name.size(), process.id).ptr != name.data() + name.size())
+        return std::nullopt;
+
+    // "42 (name) S 1 ...", and the name may hold blanks and brackets.
+    const std::string status = read_file(folder / "stat").value_or("");
+    const size_t open = status.find('('), close = status.rfind(')');
+    if (open == std::string::npos || close == std::string::npos || close + 4 > status.size()) return std::nullopt;
+    std::from_chars(status.data() + close + 4, status.data() + status.size(), process.parent);
+
+    std::string command = read_file(folder / "cmdline").value_or("");
+    std::ranges::replace(command, '\0', ' ');
+    std::string_view text = common::trim(command);
+    if (text.empty()) text = std::string_view(status).substr(open + 1, close - open - 1);
+    process.command = unquoted_forward_slash_path(common::to_utf8(text));
+    return process;
+}
+
+}  // namespace
+
+std::vector<ProcessInfo> list_processes() {
+    std::vector<ProcessInfo> processes;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry("/proc", error), end; !error && entry != end; entry.increment(error))
+        if (auto process = read_process(entry->path())) processes.push_back(*std::move(process));
+    return processes;
+}
+
+std::vector<int> process_tree(int root, const std::vector<ProcessInfo>& processes) {
+    std::vector<int> tree;
+    if (std::ranges::find(processes, root, &ProcessInfo::id) != processes.end()) tree.push_back(root);
+    for (size_t i = 0; i < tree.size(); ++i)
+        for (const ProcessInfo& process : processes)
+            // The table was read while processes came and went, so it may hold a circle.
+            if (process.parent == tree[i] && std::ranges::find(tree, process.id) == tree.end())
+                tree.push_back(process.id);
+    return tree;
+}
+
+std::optional<int64_t> process_start_time(int id) {
+    const auto number = [](std::string_view text) {
+        int64_t value = 0;
+        std::from_chars(text.data(), text.data() + text.size(), value);
+        return value;
+    };
+    const std::string status = read_file("/proc/" + std::to_string(id) + "/stat").value_or("");
+    const size_t name_end = status.rfind(')');
+    if (name_end == std::string::npos) return std::nullopt;
+    constexpr size_t start_time = 20;  // of the fields that follow the name
+    const auto fields = common::words(std::string_view(status).substr(name_end));
+    if (fields.size() <= start_time) return std::nullopt;
+
+    const std::string system = read_file("/proc/stat").value_or("");
+    for (const std::string_view line : common::lines(system))
+        if (line.starts_with("btime "))
+            return number(line.substr(6)) + number(fields[start_time]) / ::sysconf(_SC_CLK_TCK);
+    return std::nullopt;
+}
+
+}  // namespace platform

@@ -1,0 +1,152 @@
+#include "shell/gtk/bridge.hpp"
+
+#include <gio/gunixinputstream.h>
+#include <glib-unix.h>
+#include <sys/socket.h>
+
+#include "common/print.hpp"
+#include "common/url.hpp"
+#include "shell/gtk/bridge.js.hpp"
+#include "shell/gtk/scheme.hpp"
+
+namespace shell::gtk {
+namespace {
+
+constexpr std::string_view page_requests = "/page/";
+
+constexpr int ok = 200;
+constexpr int refused = 403;
+constexpr int failed = 500;
+
+std::string read_header(WebKitURISchemeRequest* request, const char* name) {
+    SoupMessageHeaders* headers = webkit_uri_scheme_request_get_http_headers(request);
+    const char* value = headers ? soup_message_headers_get_one(headers, name) : nullptr;
+    return value ? value : "";
+}
+
+std::string read_body(WebKitURISchemeRequest* request) {
+    std::string body;
+    const Owned<GInputStream> stream(webkit_uri_scheme_request_get_http_body(request));
+    char buffer[65536];
+    gssize size = 0;
+    while (stream && (size = g_input_stream_read(stream.get(), buffer, sizeof buffer, nullptr, nullptr)) > 0)
+        body.append(buffer, static_cast<size_t>(size));
+    return body;
+}
+
+// Lets the calling frame read the answer.
+Head head(WebKitURISchemeRequest* request, int status) {
+    return {status, "application/json", {{"Access-Control-Allow-Origin", read_header(request, "Origin")}}};
+}
+
+}  // namespace
+
+Bridge::Bridge(std::shared_ptr<GtkThread> thread, WebKitWebContext* context, Handlers handlers)
+    : thread_(std::move(thread)), handlers_(std::move(handlers)) {
+    WebKitSecurityManager* security = webkit_web_context_get_security_manager(context);
+    webkit_security_manager_register_uri_scheme_as_secure(security, "ipc");
+    webkit_security_manager_register_uri_scheme_as_cors_enabled(security, "ipc");
+    const auto take = [](WebKitURISchemeRequest* request, gpointer self) { static_cast<Bridge*>(self)->take(request); };
+    webkit_web_context_register_uri_scheme(context, "ipc", take, this, nullptr);
+}
+
+Bridge::~Bridge() {
+    for (const auto& [page, stream] : streams_) stream->close();
+}
+
+void Bridge::add_script(WebKitUserContentManager* scripts) {
+    WebKitUserScript* script =
+        webkit_user_script_new(std::string(bridge_js).c_str(), WEBKIT_USER_CONTENT_INJECT_ALL_FRAMES,
+                               WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr);
+    webkit_user_content_manager_add_script(scripts, script);
+    webkit_user_script_unref(script);
+}
+
+void Bridge::take(WebKitURISchemeRequest* request) {
+    const auto url = common::parse_url(webkit_uri_scheme_request_get_uri(request));
+    // Links and pictures can lead here too. Only scripts send POST with an origin.
+    const std::string_view method = webkit_uri_scheme_request_get_http_method(request);
+    if (!url || method != "POST" || read_header(request, "Origin").empty()) return respond(request, {refused});
+
+    const std::string page = url->query.value_or("");
+    if (url->path.starts_with(page_requests)) return serve_page(request, url->path.substr(page_requests.size()), page);
+    g_autofree char* name = g_uri_unescape_string(url->path.c_str(), nullptr);
+    start_call(request, name && *name ? name + 1 : "", page);
+}
+
+// What the window's own page needs besides calls. Strangers' frames get none of it.
+void Bridge::serve_page(WebKitURISchemeRequest* request, const std::string& what, const std::string& page) {
+    WebKitWebView* view = webkit_uri_scheme_request_get_web_view(request);
+    if (read_header(request, "Origin") != origin_of(webkit_web_view_get_uri(view)))
+        return respond(request, head(request, refused), "null");
+    if (what == "stream") return start_stream(request, page);
+    const std::string body = read_body(request);
+    if (what == "worked-off") {
+        const auto bytes = common::parse_json(body);
+        if (const auto stream = find_stream(page); stream && bytes)
+            stream->worked_off(bytes->as_unsigned().value_or(0));
+    } else if (what == "leave") {
+        handlers_.on_leave(view, body);
+    }
+    respond(request, head(request, ok), "null");
+}
+
+void Bridge::start_call(WebKitURISchemeRequest* request, std::string name, const std::string& page) {
+    const uint64_t id = next_id_++;
+    unanswered_[id].reset(WEBKIT_URI_SCHEME_REQUEST(g_object_ref(request)));
+
+    Call call;
+    call.caller = {handlers_.find_label(webkit_uri_scheme_request_get_web_view(request)),
+                   read_header(request, "Origin")};
+    call.name = std::move(name);
+    call.answer = [this, thread = thread_, id](const common::Result<common::Json>& result) {
+        std::string text = common::write_json(result ? *result : common::Json(result.error().text));
+        thread->post([this, id, status = result ? ok : failed, text = std::move(text)] {
+            if (const auto request = unanswered_.extract(id))
+                respond(request.mapped().get(), head(request.mapped().get(), status), text);
+        });
+    };
+    call.channel = [stream = find_stream(page)](std::string_view reference) {
+        return stream ? stream->channel(reference) : nullptr;
+    };
+
+    call.is_bytes = read_header(request, "Content-Type").empty();  // fetch() sets it for a text
+    std::string body = read_body(request);
+    if (call.is_bytes) {
+        call.arguments = std::move(body);
+    } else {
+        auto arguments = common::parse_json(body);
+        if (!arguments) return call.answer(std::move(arguments).failure());
+        call.arguments = *std::move(arguments);
+    }
+    handlers_.on_call(std::move(call));
+}
+
+void Bridge::start_stream(WebKitURISchemeRequest* request, const std::string& page) {
+    int ends[2];
+    if (find_stream(page) || socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) < 0) {
+        common::print_error("webview: a page gets no channels");
+        return respond(request, head(request, failed), "null");
+    }
+    std::erase_if(streams_, [](const auto& entry) { return !entry.second->open(); });
+    const auto stream = streams_[page] = std::make_shared<PageStream>(platform::Descriptor(ends[1]));
+
+    // WebKit lets go of its end as soon as the page is left.
+    using Stream = std::shared_ptr<PageStream>;
+    const auto on_end = [](int, GIOCondition, gpointer stream) -> gboolean {
+        (*static_cast<Stream*>(stream))->close();
+        return G_SOURCE_REMOVE;
+    };
+    const auto forget = [](gpointer stream) { delete static_cast<Stream*>(stream); };
+    g_unix_fd_add_full(G_PRIORITY_DEFAULT, ends[1], G_IO_HUP, on_end, new Stream(stream), forget);
+
+    const Owned<GInputStream> reading_end(g_unix_input_stream_new(ends[0], TRUE));
+    respond_with_stream(request, head(request, ok), reading_end.get());
+}
+
+std::shared_ptr<PageStream> Bridge::find_stream(const std::string& page) const {
+    const auto found = streams_.find(page);
+    return found == streams_.end() ? nullptr : found->second;
+}
+
+}  // namespace shell::gtk

@@ -1,0 +1,105 @@
+// How a page reaches the program. Every page of a window gets this before its own scripts:
+//
+//   const rooms = await wyf.invoke("list_rooms", { limit: 10 });   // a failure is the program's text, not an Error
+//   await wyf.invoke("core_terminal_attach", { rows, cols, onOutput: new wyf.Channel((bytes) => …) });
+//   const stop = await wyf.listen("room-changed", ({ payload }) => …);
+(() => {
+  "use strict";
+  // Frames of strangers may call nothing.
+  if ([...location.ancestorOrigins].some((origin) => origin !== self.origin)) return;
+
+  // The page's scripts may wrap the global ones later.
+  const fetch = window.fetch.bind(window);
+  const reportError = window.reportError.bind(window);
+  const page = crypto.getRandomValues(new Uint32Array(1))[0];
+  const post = (path, body) => fetch(`ipc://localhost/${path}?${page}`, { method: "POST", body });
+
+  // The program decides whether the window may show another site. Stopped later, the attempt would end all requests of
+  // this page.
+  if (self === top)
+    window.navigation?.addEventListener("navigate", (event) => {
+      const { url } = event.destination;
+      if (new URL(url).origin === self.origin || !event.cancelable) return;
+      event.preventDefault();
+      post("page/leave", url);
+    });
+
+  async function invoke(name, args = {}) {
+    const isBytes = args instanceof ArrayBuffer || ArrayBuffer.isView(args);
+    const answer = await post(encodeURIComponent(name), isBytes ? args : JSON.stringify(args));
+    const value = await answer.json();
+    if (!answer.ok) throw value;
+    return value;
+  }
+
+  const callbacks = [];
+
+  class Channel {
+    #number;
+    constructor(callback) {
+      this.#number = callbacks.push(callback) - 1;
+      if (this.#number === 0) receive();
+    }
+    toJSON() {
+      return `channel:${this.#number}`;
+    }
+  }
+
+  // One stream brings the messages of all channels: channel, length, whether it is bytes, then the message itself.
+  async function receive() {
+    const reader = (await post("page/stream")).body.getReader();
+    let rest = new Uint8Array(0);
+    async function take(size) {
+      const bytes = new Uint8Array(size);
+      for (let filled = 0; filled < size; ) {
+        if (rest.length === 0) rest = (await reader.read()).value;
+        const part = rest.subarray(0, size - filled);
+        bytes.set(part, filled);
+        filled += part.length;
+        rest = rest.subarray(part.length);
+      }
+      return bytes;
+    }
+
+    const headSize = 9;
+    const decoder = new TextDecoder();
+    let workedOff = 0;
+    for (;;) {
+      const head = new DataView((await take(headSize)).buffer);
+      const bytes = await take(head.getUint32(4, true));
+      try {
+        callbacks[head.getUint32(0, true)](head.getUint8(8) ? Array.from(bytes) : JSON.parse(decoder.decode(bytes)));
+      } catch (error) {
+        reportError(error);
+      }
+      workedOff += headSize + bytes.length;
+      if (workedOff >= 1 << 18) {
+        post("page/worked-off", String(workedOff));
+        workedOff = 0;
+      }
+    }
+  }
+
+  const listeners = new Map();
+  let events;
+  let listening = Promise.resolve(); // until the program has answered every listen()
+
+  async function listen(event, callback) {
+    // An event can overtake the answer that says whose it is.
+    events ??= new Channel((message) => listening.then(() => listeners.get(message.id)?.(message)));
+    const answer = invoke("plugin:event|listen", { event, handler: events }).then((id) => {
+      listeners.set(id, callback);
+      return id;
+    });
+    listening = Promise.allSettled([listening, answer]).then(() => {});
+    const eventId = await answer;
+    return () => {
+      listeners.delete(eventId);
+      return invoke("plugin:event|unlisten", { event, eventId });
+    };
+  }
+
+  const emit = (event, payload) => invoke("plugin:event|emit", { event, payload });
+
+  Object.defineProperty(window, "wyf", { value: Object.freeze({ invoke, Channel, listen, emit }) });
+})();

@@ -1,0 +1,135 @@
+#include "shell/gtk/dialogs.hpp"
+
+#include <gtk/gtk.h>
+
+#include <filesystem>
+
+#include "common/text.hpp"
+#include "shell/gtk/objects.hpp"
+
+namespace shell::gtk {
+namespace {
+
+// The window that the user works in.
+GtkWindow* active_window() {
+    GList* windows = gtk_window_list_toplevels();
+    GtkWindow* active = nullptr;
+    for (GList* item = windows; item; item = item->next)
+        if (gtk_window_is_active(GTK_WINDOW(item->data))) active = GTK_WINDOW(item->data);
+    g_list_free(windows);
+    return active;
+}
+
+// Shows what `build` makes until the user has answered or the stop request comes.
+template <class Answer>
+std::optional<Answer> show(GtkThread& thread, std::function<GtkWidget*()> build,
+                           std::function<Answer(GtkWidget*, int response)> read, std::stop_token stop) {
+    const auto shown = std::make_shared<GtkWidget*>(nullptr);  // GTK's thread has it
+    const auto answer = thread.ask<Answer>(
+        [=](const auto& reply) {
+            *shown = build();
+            connect(*shown, "response", [=](GtkDialog* dialog, int response) {
+                reply(read(GTK_WIDGET(dialog), response));
+                gtk_widget_destroy(std::exchange(*shown, nullptr));
+            });
+            gtk_window_present(GTK_WINDOW(*shown));
+        },
+        stop);
+    if (!answer)
+        thread.post([shown] {
+            if (*shown) gtk_widget_destroy(*shown);
+        });
+    return answer;
+}
+
+GtkWidget* build_message(const Dialog& dialog) {
+    const GtkMessageType type = dialog.kind == Dialog::Kind::error     ? GTK_MESSAGE_ERROR
+                                : dialog.kind == Dialog::Kind::warning ? GTK_MESSAGE_WARNING
+                                                                       : GTK_MESSAGE_INFO;
+    GtkWidget* widget =
+        gtk_message_dialog_new(active_window(), GTK_DIALOG_MODAL, type, GTK_BUTTONS_NONE, "%s", dialog.title.c_str());
+    gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(widget), "%s", dialog.message.c_str());
+    gtk_window_set_title(GTK_WINDOW(widget), dialog.title.c_str());
+    // GTK users look for the default at the end.
+    for (size_t place = dialog.buttons.size(); place-- > 0;) {
+        const std::string text = common::replace_all(dialog.buttons[place], "_", "__");  // one marks a key
+        gtk_dialog_add_button(GTK_DIALOG(widget), text.c_str(), static_cast<int>(place));
+    }
+    gtk_dialog_set_default_response(GTK_DIALOG(widget), 0);
+    return widget;
+}
+
+struct FileAction {
+    GtkFileChooserAction action;
+    const char* button;
+};
+
+FileAction file_action(FileDialog::Kind kind) {
+    switch (kind) {
+        case FileDialog::Kind::open_folder: return {GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER, "_Open"};
+        case FileDialog::Kind::save_file: return {GTK_FILE_CHOOSER_ACTION_SAVE, "_Save"};
+        default: return {GTK_FILE_CHOOSER_ACTION_OPEN, "_Open"};
+    }
+}
+
+GtkWidget* build_file_chooser(const FileDialog& dialog) {
+    const auto [action, button] = file_action(dialog.kind);
+    const char* title = dialog.title.empty() ? nullptr : dialog.title.c_str();
+    GtkWidget* widget = gtk_file_chooser_dialog_new(title, active_window(), action, "_Cancel", GTK_RESPONSE_CANCEL,
+                                                    button, GTK_RESPONSE_ACCEPT, nullptr);
+    GtkFileChooser* chooser = GTK_FILE_CHOOSER(widget);
+    gtk_window_set_modal(GTK_WINDOW(widget), TRUE);
+    gtk_dialog_set_default_response(GTK_DIALOG(widget), GTK_RESPONSE_ACCEPT);
+    gtk_file_chooser_set_select_multiple(chooser, dialog.kind == FileDialog::Kind::open_files);
+    gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
+
+    const std::filesystem::path suggested = dialog.suggested_path;
+    std::error_code ignored;
+    if (std::filesystem::is_directory(suggested, ignored)) {
+        gtk_file_chooser_set_current_folder(chooser, suggested.c_str());
+    } else if (dialog.kind == FileDialog::Kind::save_file) {
+        if (suggested.is_absolute()) gtk_file_chooser_set_current_folder(chooser, suggested.parent_path().c_str());
+        gtk_file_chooser_set_current_name(chooser, suggested.filename().c_str());
+    } else if (!suggested.empty()) {
+        gtk_file_chooser_set_filename(chooser, suggested.c_str());
+    }
+
+    for (const auto& [name, extensions] : dialog.filters) {
+        GtkFileFilter* filter = gtk_file_filter_new();
+        gtk_file_filter_set_name(filter, name.c_str());
+        for (const std::string& extension : extensions) {
+            // A camera's files end in ".JPG".
+            g_autofree char* upper = g_ascii_strup(extension.c_str(), -1);
+            gtk_file_filter_add_pattern(filter, ("*." + extension).c_str());
+            gtk_file_filter_add_pattern(filter, (std::string("*.") + upper).c_str());
+        }
+        gtk_file_chooser_add_filter(chooser, filter);
+    }
+    return widget;
+}
+
+std::vector<std::string> chosen_files(GtkWidget* widget, int response) {
+    std::vector<std::string> paths;
+    if (response != GTK_RESPONSE_ACCEPT) return paths;
+    GSList* names = gtk_file_chooser_get_filenames(GTK_FILE_CHOOSER(widget));
+    for (GSList* name = names; name; name = name->next) paths.emplace_back(static_cast<char*>(name->data));
+    g_slist_free_full(names, g_free);
+    return paths;
+}
+
+}  // namespace
+
+std::optional<size_t> ask(GtkThread& thread, const Dialog& dialog, std::stop_token stop) {
+    const auto response = show<int>(
+        thread, [dialog] { return build_message(dialog); }, [](GtkWidget*, int response) { return response; }, stop);
+    // GTK's own answers, such as "closed", are negative.
+    return response && *response >= 0 ? std::optional<size_t>(*response) : std::nullopt;
+}
+
+std::vector<std::string> ask_for_files(GtkThread& thread, const FileDialog& dialog, std::stop_token stop) {
+    return show<std::vector<std::string>>(
+               thread, [dialog] { return build_file_chooser(dialog); }, chosen_files, stop)
+        .value_or(std::vector<std::string>());
+}
+
+}  // namespace shell::gtk

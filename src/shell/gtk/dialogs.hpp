@@ -1,0 +1,12 @@
+#pragma once
+// Questions to the user in windows of their own. They wait for the answer on the caller's thread, which is never GTK's.
+
+#include "shell/gtk/gtk_thread.hpp"
+#include "shell/shell.hpp"
+
+namespace shell::gtk {
+
+std::optional<size_t> ask(GtkThread& thread, const Dialog& dialog, std::stop_token stop);
+std::vector<std::string> ask_for_files(GtkThread& thread, const FileDialog& dialog, std::stop_token stop);
+
+}  // namespace shell::gtk

@@ -1,0 +1,495 @@
+#include "shell/gtk/gtk_shell.hpp"
+
+#include <fmt/format.h>
+#include <glib-unix.h>
+#include <gtk/gtk.h>
+#include <webkit2/webkit2.h>
+
+#include <algorithm>
+#include <clocale>
+#include <csignal>
+
+#include "common/print.hpp"
+#include "common/text.hpp"
+#include "shell/gtk/bridge.hpp"
+#include "shell/gtk/dialogs.hpp"
+#include "shell/gtk/gtk_thread.hpp"
+#include "shell/gtk/navigation.hpp"
+#include "shell/gtk/objects.hpp"
+#include "shell/gtk/scheme.hpp"
+
+namespace shell::gtk {
+namespace {
+
+struct Window {
+    GtkWindow* frame;
+    WebKitWebView* page;
+    std::function<bool(const std::string& url)> may_navigate;
+    std::optional<Position> hidden_at = {};  // the desktop forgets where a window stood
+};
+
+Position position_of(GtkWindow* frame) {
+    Position position;
+    gtk_window_get_position(frame, &position.x, &position.y);
+    return position;
+}
+
+common::Failure ended() { return common::fail("the program is quitting", common::ErrorKind::stopped); }
+
+void enable_feature(WebKitSettings* settings, std::string_view name) {
+    WebKitFeatureList* features = webkit_settings_get_all_features();
+    for (size_t place = 0; place < webkit_feature_list_get_length(features); ++place)
+        if (WebKitFeature* feature = webkit_feature_list_get(features, place);
+            webkit_feature_get_identifier(feature) == name)
+            webkit_settings_set_feature_enabled(settings, feature, TRUE);
+    webkit_feature_list_unref(features);
+}
+
+// The frame shows its own until WebKit draws, and WebKit the page's until the page does.
+void set_background(GtkWindow* frame, WebKitWebView* page, uint32_t color) {
+    const std::string name = fmt::format("#{:06x}", color);
+    const Owned<GtkCssProvider> style(gtk_css_provider_new());
+    gtk_css_provider_load_from_data(style.get(), ("window { background: " + name + "; }").c_str(), -1, nullptr);
+    gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(frame)), GTK_STYLE_PROVIDER(style.get()),
+                                   GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+    GdkRGBA parsed;
+    gdk_rgba_parse(&parsed, name.c_str());
+    webkit_web_view_set_background_color(page, &parsed);
+}
+
+// A desktop may put a window elsewhere when it shows it again.
+void show(Window& window) {
+    if (window.hidden_at) gtk_window_move(window.frame, window.hidden_at->x, window.hidden_at->y);
+    window.hidden_at.reset();
+    gtk_widget_show(GTK_WIDGET(window.frame));
+}
+
+void hide(Window& window) {
+    if (gtk_widget_get_visible(GTK_WIDGET(window.frame))) window.hidden_at = position_of(window.frame);
+    gtk_widget_hide(GTK_WIDGET(window.frame));
+}
+
+void center(GtkWindow* frame) {
+    GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(frame));
+    if (!surface) return gtk_window_set_position(frame, GTK_WIN_POS_CENTER);  // when it is shown
+    GdkRectangle area;
+    gdk_monitor_get_workarea(gdk_display_get_monitor_at_window(gdk_window_get_display(surface), surface), &area);
+    Size size;
+    gtk_window_get_size(frame, &size.width, &size.height);
+    gtk_window_move(frame, area.x + (area.width - size.width) / 2, area.y + (area.height - size.height) / 2);
+}
+
+void reload(WebKitWebView* page) {
+    // A page whose script never ends would not even notice.
+    if (!webkit_web_view_get_is_web_process_responsive(page)) webkit_web_view_terminate_web_process(page);
+    webkit_web_view_reload(page);
+}
+
+void start_dragging(GtkWindow* frame) {
+    GdkSeat* seat = gdk_display_get_default_seat(gdk_display_get_default());
+    Position pointer;
+    gdk_device_get_position(gdk_seat_get_pointer(seat), nullptr, &pointer.x, &pointer.y);
+    gtk_window_begin_move_drag(frame, GDK_BUTTON_PRIMARY, pointer.x, pointer.y, GDK_CURRENT_TIME);
+}
+
+void show_own_page(WebKitURISchemeRequest* request, gpointer find_page) {
+    const char* path = webkit_uri_scheme_request_get_path(request);
+    const auto page = (*static_cast<const GtkShellOptions::FindPage*>(find_page))(path);
+    if (!page) {
+        common::print_error(std::string("webview: cannot show ") + path + ": " + page.error().text);
+        return respond(request, {500}, page.error().text);
+    }
+    Head head{200, page->media_type};
+    if (!page->security_policy.empty()) head.headers = {{"Content-Security-Policy", page->security_policy}};
+    respond(request, head, page->body);
+}
+
+class GtkShell : public Shell {
+public:
+    GtkShell(GtkShellOptions options, bool sandboxed);
+    ~GtkShell() override;
+
+    int run(Listeners listeners) override;
+    void end(int code) override;
+
+    common::Result<> open_window(WindowSpec spec) override;
+    std::vector<std::string> windows() const override;
+    std::optional<WindowState> state(const std::string& label) const override;
+    common::Result<> act(const std::string& label, WindowAction action) override;
+    common::Result<> resize(const std::string& label, Size size) override;
+    common::Result<> move(const std::string& label, Position position) override;
+    common::Result<> set_title(const std::string& label, const std::string& title) override;
+    common::Result<> navigate(const std::string& label, const std::string& url) override;
+    common::Result<> run_script(const std::string& label, const std::string& script) override;
+    std::optional<Monitor> primary_monitor() const override;
+
+    std::optional<size_t> ask(const Dialog& dialog, std::stop_token stop) override {
+        return gtk::ask(*thread_, dialog, stop);
+    }
+    std::vector<std::string> ask_for_files(const FileDialog& dialog, std::stop_token stop) override {
+        return gtk::ask_for_files(*thread_, dialog, stop);
+    }
+    std::string version() const override;
+    std::string clipboard_text() override;
+    void set_clipboard_text(const std::string& text) override;
+
+private:
+    common::Result<> build_window(const WindowSpec& spec);
+    WebKitWebView* build_page(const WindowSpec& spec);
+    void watch_frame(const std::string& label, GtkWindow* frame);
+    void watch_page(const WindowSpec& spec, WebKitWebView* page);
+    std::string label_of(WebKitWebView* page) const;  // empty for a window that is gone
+    // Runs the change on the GTK thread; fails when there is no such window.
+    common::Result<> change(const std::string& label, const std::function<void(Window&)>& change);
+
+    const GtkShellOptions options_;
+    const std::shared_ptr<GtkThread> thread_ = std::make_shared<GtkThread>();
+    Owned<WebKitWebContext> context_;
+    std::optional<Bridge> bridge_;
+    GMainLoop* const loop_ = g_main_loop_new(nullptr, FALSE);
+    int exit_code_ = 0;
+    Listeners listeners_;
+    std::map<std::string, Window> windows_;
+};
+GtkShell::GtkShell(GtkShellOptions options, bool sandboxed) : options_(std::move(options)) {
+    // Nobody else may read what pages keep, such as their sign-ins.
+    if (g_mkdir_with_parents(options_.data_folder.c_str(), 0700) != 0)
+        common::print_error("webview: cannot make " + options_.data_folder.string() + ": " + g_strerror(errno));
+    const auto storage = options_.data_folder / "storage";
+    const auto cache = options_.data_folder / "cache";
+    const Owned<WebKitWebsiteDataManager> data(webkit_website_data_manager_new(
+        "base-data-directory", storage.c_str(), "base-cache-directory", cache.c_str(), nullptr));
+    webkit_cookie_manager_set_persistent_storage(webkit_website_data_manager_get_cookie_manager(data.get()),
+                                                 (storage / "cookies.sqlite").c_str(),
+                                                 WEBKIT_COOKIE_PERSISTENT_STORAGE_SQLITE);
+    context_.reset(webkit_web_context_new_with_website_data_manager(data.get()));
+    webkit_web_context_set_sandbox_enabled(context_.get(), sandboxed);
+    connect(context_.get(), "download-started", [](WebKitWebContext*, WebKitDownload* download) {
+        const char* address = webkit_uri_request_get_uri(webkit_download_get_request(download));
+        common::print_error("webview: download refused from " + origin_of(address));
+        webkit_download_cancel(download);
+    });
+
+    for (const auto& [scheme, find_page] : options_.schemes) {
+        webkit_security_manager_register_uri_scheme_as_secure(webkit_web_context_get_security_manager(context_.get()),
+                                                              scheme.c_str());
+        webkit_web_context_register_uri_scheme(context_.get(), scheme.c_str(), show_own_page,
+                                               const_cast<GtkShellOptions::FindPage*>(&find_page), nullptr);
+    }
+    bridge_.emplace(thread_, context_.get(),
+                    Bridge::Handlers{[this](WebKitWebView* page) { return label_of(page); },
+                                     [this](Call call) { listeners_.on_call(std::move(call)); },
+                                     [this](WebKitWebView* page, const std::string& url) {
+                                         const auto window = windows_.find(label_of(page));
+                                         if (window != windows_.end() && window->second.may_navigate(url))
+                                             webkit_web_view_load_uri(page, url.c_str());
+                                     }});
+
+    for (const char* property : {"notify::gtk-theme-name", "notify::gtk-application-prefer-dark-theme"})
+        connect(gtk_settings_get_default(), property, [this](GtkSettings*, GParamSpec*) {
+            for (const auto& [label, window] : windows_) listeners_.on_window_event(label, WindowEvent::theme_changed);
+        });
+}
+
+GtkShell::~GtkShell() { g_main_loop_unref(loop_); }
+
+int GtkShell::run(Listeners listeners) {
+    listeners_ = std::move(listeners);
+    const auto quit = [](gpointer self) -> gboolean {
+        static_cast<GtkShell*>(self)->listeners_.on_quit_requested();
+        return G_SOURCE_CONTINUE;
+    };
+    const unsigned sources[] = {g_unix_signal_add(SIGTERM, quit, this), g_unix_signal_add(SIGINT, quit, this)};
+    g_main_loop_run(loop_);
+    for (const unsigned source : sources) g_source_remove(source);
+
+    // Whoever still waits for a window or a page is told that it is over.
+    thread_->end();
+    while (!windows_.empty()) gtk_widget_destroy(GTK_WIDGET(windows_.begin()->second.frame));
+    bridge_.reset();
+    return exit_code_;
+}
+
+void GtkShell::end(int code) {
+    thread_->post([this, code] {
+        exit_code_ = code;
+        g_main_loop_quit(loop_);
+    });
+}
+
+common::Result<> GtkShell::open_window(WindowSpec spec) {
+    if (!spec.may_navigate) spec.may_navigate = [](const std::string&) { return true; };
+    if (!spec.on_new_window) spec.on_new_window = [](const std::string&) {};
+    return thread_->run([&] { return build_window(spec); }).value_or(ended());
+}
+
+common::Result<> GtkShell::build_window(const WindowSpec& spec) {
+    if (windows_.contains(spec.label))
+        return common::fail("there is a window \"" + spec.label + "\" already", common::ErrorKind::already_exists);
+    GtkWindow* frame = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
+    WebKitWebView* page = build_page(spec);
+    windows_[spec.label] = {frame, page, spec.may_navigate};
+    watch_frame(spec.label, frame);
+    watch_page(spec, page);
+
+    gtk_window_set_title(frame, spec.title.c_str());
+    gtk_window_set_default_size(frame, spec.size.width, spec.size.height);
+    set_background(frame, page, spec.background);
+    gtk_widget_set_size_request(GTK_WIDGET(page), spec.minimum_size.width, spec.minimum_size.height);
+    gtk_container_add(GTK_CONTAINER(frame), GTK_WIDGET(page));
+    gtk_widget_show(GTK_WIDGET(page));
+    webkit_web_view_load_uri(page, spec.url.c_str());
+    if (spec.visible) gtk_widget_show(GTK_WIDGET(frame));
+    return {};
+}
+
+WebKitWebView* GtkShell::build_page(const WindowSpec& spec) {
+    const Owned<WebKitUserContentManager> scripts(webkit_user_content_manager_new());
+    Bridge::add_script(scripts.get());
+    WebKitUserScript* start_script =
+        webkit_user_script_new(spec.start_script.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+                               WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr);
+    webkit_user_content_manager_add_script(scripts.get(), start_script);
+    webkit_user_script_unref(start_script);
+
+    auto* page = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context_.get(),
+                                              "user-content-manager", scripts.get(), nullptr));
+    enable_feature(webkit_web_view_get_settings(page), "NavigationAPI");  // bridge.js needs it
+    guard_navigation(page, spec);
+    return page;
+}
+
+void GtkShell::watch_frame(const std::string& label, GtkWindow* frame) {
+    const auto tell = [this, label](WindowEvent event) { listeners_.on_window_event(label, event); };
+    connect(frame, "delete-event", [tell](GtkWidget*, GdkEvent*) -> gboolean {
+        tell(WindowEvent::close_requested);
+        return TRUE;  // the listener decides
+    });
+    connect(frame, "destroy", [this, label, tell](GtkWidget*) {
+        windows_.erase(label);
+        tell(WindowEvent::destroyed);
+    });
+    connect(frame, "notify::scale-factor", [tell](GObject*, GParamSpec*) { tell(WindowEvent::scale_changed); });
+
+    GtkAccelGroup* keys = gtk_accel_group_new();
+    const auto quit = +[](GtkAccelGroup*, GObject*, guint, GdkModifierType, gpointer self) -> gboolean {
+        static_cast<GtkShell*>(self)->listeners_.on_quit_requested();
+        return TRUE;
+    };
+    gtk_accel_group_connect(keys, GDK_KEY_q, GDK_CONTROL_MASK, GtkAccelFlags(0),
+                            g_cclosure_new(G_CALLBACK(quit), this, nullptr));
+    gtk_window_add_accel_group(frame, keys);
+    g_object_unref(keys);
+}
+
+void GtkShell::watch_page(const WindowSpec& spec, WebKitWebView* page) {
+    const std::string label = spec.label;
+    // A load that is refused or fails leaves the old page in place, so a new one has started only when it is there.
+    connect(page, "load-changed", [this, label, loading = false](WebKitWebView*, WebKitLoadEvent event) mutable {
+        if (event == WEBKIT_LOAD_COMMITTED) {
+            loading = true;
+            listeners_.on_page_load(label, PageLoad::started);
+        } else if (event == WEBKIT_LOAD_FINISHED && std::exchange(loading, false)) {
+            listeners_.on_page_load(label, PageLoad::finished);
+        }
+    });
+    connect(page, "web-process-terminated", [this, label](WebKitWebView*, WebKitWebProcessTerminationReason reason) {
+        if (reason != WEBKIT_WEB_PROCESS_TERMINATED_BY_API) listeners_.on_page_crash(label);
+    });
+    common::print_error("webview: process-failed hook installed label=" + label);
+
+    // WebKit itself tells a page whether its widget can be seen.
+    const auto watch_visibility = [&](const char* signal, const char* told, WindowEvent event) {
+        connect(page, signal, [this, label, told, event](GtkWidget*) {
+            common::print_error("webview-visibility: " + label + " page told " + told);
+            listeners_.on_window_event(label, event);
+        });
+    };
+    watch_visibility("map", "visible", WindowEvent::shown);
+    watch_visibility("unmap", "hidden", WindowEvent::hidden);
+
+    // Calls need a microphone and a camera. WebKit asks for a frame only when its page has passed the right on.
+    const std::string own_origin = origin_of(spec.url.c_str());
+    connect(
+        page, "permission-request", [own_origin](WebKitWebView* page, WebKitPermissionRequest* request) -> gboolean {
+            const bool is_microphone_or_camera =
+                WEBKIT_IS_DEVICE_INFO_PERMISSION_REQUEST(request) ||
+                (WEBKIT_IS_USER_MEDIA_PERMISSION_REQUEST(request) &&
+                 !webkit_user_media_permission_is_for_display_device(WEBKIT_USER_MEDIA_PERMISSION_REQUEST(request)));
+            if (is_microphone_or_camera && origin_of(webkit_web_view_get_uri(page)) == own_origin)
+                webkit_permission_request_allow(request);
+            else
+                webkit_permission_request_deny(request);
+            return TRUE;
+        });
+}
+
+std::string GtkShell::label_of(WebKitWebView* page) const {
+    const auto found = std::ranges::find_if(windows_, [&](const auto& entry) { return entry.second.page == page; });
+    return found == windows_.end() ? "" : found->first;
+}
+
+std::vector<std::string> GtkShell::windows() const {
+    return thread_
+        ->run([&] {
+            std::vector<std::string> labels;
+            for (const auto& [label, window] : windows_) labels.push_back(label);
+            return labels;
+        })
+        .value_or(std::vector<std::string>());
+}
+
+std::optional<WindowState> GtkShell::state(const std::string& label) const {
+    const auto read = [&]() -> std::optional<WindowState> {
+        const auto found = windows_.find(label);
+        if (found == windows_.end()) return {};
+        const Window& window = found->second;
+        const char* title = gtk_window_get_title(window.frame);
+        GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(window.frame));
+        const int flags = surface ? gdk_window_get_state(surface) : 0;
+
+        WindowState state;
+        state.title = title ? title : "";
+        state.position = window.hidden_at.value_or(position_of(window.frame));
+        gtk_window_get_size(window.frame, &state.size.width, &state.size.height);
+        state.scale = gtk_widget_get_scale_factor(GTK_WIDGET(window.frame));
+        state.visible = gtk_widget_get_visible(GTK_WIDGET(window.frame));
+        state.minimized = flags & GDK_WINDOW_STATE_ICONIFIED;
+        state.maximized = gtk_window_is_maximized(window.frame);
+        state.fullscreen = flags & GDK_WINDOW_STATE_FULLSCREEN;
+        state.focused = state.visible && gtk_window_is_active(window.frame);
+        state.decorated = gtk_window_get_decorated(window.frame);
+        state.resizable = gtk_window_get_resizable(window.frame);
+        return state;
+    };
+    return thread_->run(read).value_or(std::nullopt);
+}
+
+common::Result<> GtkShell::change(const std::string& label, const std::function<void(Window&)>& change) {
+    const auto find_and_change = [&]() -> common::Result<> {
+        const auto found = windows_.find(label);
+        if (found == windows_.end())
+            return common::fail("there is no window \"" + label + "\"", common::ErrorKind::not_found);
+        change(found->second);
+        return {};
+    };
+    return thread_->run(find_and_change).value_or(ended());
+}
+
+common::Result<> GtkShell::act(const std::string& label, WindowAction action) {
+    return change(label, [action](Window& window) {
+        GtkWidget* widget = GTK_WIDGET(window.frame);
+        switch (action) {
+            case WindowAction::show: return show(window);
+            case WindowAction::hide: return hide(window);
+            case WindowAction::close: return gtk_widget_destroy(widget);
+            case WindowAction::focus: return gtk_widget_get_visible(widget) ? gtk_window_present(window.frame) : void();
+            case WindowAction::minimize: return gtk_window_iconify(window.frame);
+            case WindowAction::unminimize: return gtk_window_deiconify(window.frame);
+            case WindowAction::maximize: return gtk_window_maximize(window.frame);
+            case WindowAction::unmaximize: return gtk_window_unmaximize(window.frame);
+            case WindowAction::center: return center(window.frame);
+            case WindowAction::start_dragging: return start_dragging(window.frame);
+            case WindowAction::reload: return reload(window.page);
+        }
+    });
+}
+
+common::Result<> GtkShell::resize(const std::string& label, Size size) {
+    return change(label, [size](Window& window) { gtk_window_resize(window.frame, size.width, size.height); });
+}
+
+common::Result<> GtkShell::move(const std::string& label, Position position) {
+    return change(label, [position](Window& window) {
+        if (window.hidden_at) window.hidden_at = position;
+        gtk_window_move(window.frame, position.x, position.y);
+    });
+}
+
+common::Result<> GtkShell::set_title(const std::string& label, const std::string& title) {
+    return change(label, [&](Window& window) { gtk_window_set_title(window.frame, title.c_str()); });
+}
+
+common::Result<> GtkShell::navigate(const std::string& label, const std::string& url) {
+    return change(label, [&](Window& window) { webkit_web_view_load_uri(window.page, url.c_str()); });
+}
+
+std::string GtkShell::version() const {
+    return std::to_string(webkit_get_major_version()) + "." + std::to_string(webkit_get_minor_version()) + "." +
+           std::to_string(webkit_get_micro_version());
+}
+
+common::Result<> GtkShell::run_script(const std::string& label, const std::string& script) {
+    return change(label, [&](Window& window) {
+        webkit_web_view_evaluate_javascript(window.page, script.data(), static_cast<gssize>(script.size()), nullptr,
+                                            nullptr, nullptr, nullptr, nullptr);
+    });
+}
+
+std::optional<Monitor> GtkShell::primary_monitor() const {
+    const auto read = []() -> std::optional<Monitor> {
+        GdkDisplay* display = gdk_display_get_default();
+        GdkMonitor* monitor = gdk_display_get_primary_monitor(display);
+        if (!monitor) monitor = gdk_display_get_monitor(display, 0);  // Wayland has no primary one
+        if (!monitor) return {};
+        GdkRectangle area;
+        gdk_monitor_get_geometry(monitor, &area);
+        const int scale = gdk_monitor_get_scale_factor(monitor);
+        return Monitor{{area.x, area.y}, {area.width * scale, area.height * scale}, static_cast<double>(scale)};
+    };
+    return thread_->run(read).value_or(std::nullopt);
+}
+
+std::string GtkShell::clipboard_text() {
+    const auto request = [](std::function<void(std::string)> reply) {
+        const auto on_text = [](GtkClipboard*, const char* text, gpointer data) {
+            const std::unique_ptr<std::function<void(std::string)>> reply(
+                static_cast<std::function<void(std::string)>*>(data));
+            (*reply)(text ? text : "");
+        };
+        gtk_clipboard_request_text(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), on_text,
+                                   new std::function<void(std::string)>(std::move(reply)));
+    };
+    return thread_->ask<std::string>(request, {}).value_or("");
+}
+
+void GtkShell::set_clipboard_text(const std::string& text) {
+    thread_->run([&] {
+        gtk_clipboard_set_text(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), text.data(), static_cast<int>(text.size()));
+        return true;
+    });
+}
+
+// Without its namespaces WebKit would not start at all, so its sandbox is tried out first.
+bool sandbox_works(platform::Children& children) {
+    const auto tried = children.run({.program = "bwrap",
+                                     .arguments = {"--unshare-pid", "--unshare-uts", "--ro-bind", "/", "/", "--proc",
+                                                   "/proc", "--dev", "/dev", "--", "true"}},
+                                    {});
+    if (tried && tried->exit.success()) return true;
+    const std::string reason = tried ? std::string(common::trim(tried->error)) : tried.error().text;
+    common::print_error("webview: pages run without a sandbox: " + reason);
+    return false;
+}
+
+void set_icon(const std::string& picture) {
+    if (picture.empty()) return;
+    const Owned<GInputStream> stream(
+        g_memory_input_stream_new_from_data(picture.data(), static_cast<gssize>(picture.size()), nullptr));
+    const Owned<GdkPixbuf> icon(gdk_pixbuf_new_from_stream(stream.get(), nullptr, nullptr));
+    if (icon) gtk_window_set_default_icon(icon.get());
+}
+
+}  // namespace
+
+common::Result<std::unique_ptr<Shell>> make_gtk_shell(GtkShellOptions options, platform::Children& children) {
+    g_set_application_name(options.name.c_str());
+    if (!gtk_init_check(nullptr, nullptr))
+        return common::fail("quill needs a display: neither WAYLAND_DISPLAY nor DISPLAY leads to one");
+    setlocale(LC_NUMERIC, "C");  // GTK sets the user's, which would write decimal commas into our files
+    gdk_set_program_class(options.name.c_str());
+    set_icon(options.icon);
+    return std::make_unique<GtkShell>(std::move(options), sandbox_works(children));
+}
+
+}  // namespace shell::gtk

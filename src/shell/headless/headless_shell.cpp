@@ -1,0 +1,324 @@
+#include "shell/headless/headless_shell.hpp"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+
+#include "common/print.hpp"
+#include "common/record.hpp"
+
+namespace shell {
+namespace {
+
+using common::Json;
+
+const std::map<WindowAction, std::string> action_names = {
+    {WindowAction::show, "show"},
+    {WindowAction::hide, "hide"},
+    {WindowAction::close, "close"},
+    {WindowAction::focus, "focus"},
+    {WindowAction::minimize, "minimize"},
+    {WindowAction::unminimize, "unminimize"},
+    {WindowAction::maximize, "maximize"},
+    {WindowAction::unmaximize, "unmaximize"},
+    {WindowAction::center, "center"},
+    {WindowAction::start_dragging, "start_dragging"},
+    {WindowAction::reload, "reload"},
+};
+
+Json bytes_as_numbers(std::string_view bytes) {
+    Json::Array numbers;
+    numbers.reserve(bytes.size());
+    for (const char byte : bytes) numbers.push_back(static_cast<unsigned char>(byte));
+    return numbers;
+}
+
+}  // namespace
+
+class HeadlessShell::PageChannel : public Channel {
+public:
+    PageChannel(HeadlessShell& shell, std::string_view name) : shell_(shell), number_(name.substr(channel_prefix.size())) {}
+
+    bool send(const Json& message, std::stop_token) override {
+        if (!open_) return false;
+        Json::Object line(Json::Object::Order::declared);
+        const auto number = common::parse_json(number_);
+        line.append("channel", number ? *number : Json(number_));
+        line.append("message", message);
+        shell_.write(line);
+        return true;
+    }
+    bool send_bytes(std::string_view bytes, std::stop_token stop) override { return send(bytes_as_numbers(bytes), stop); }
+    bool open() const override { return open_; }
+    void close() { open_ = false; }
+
+private:
+    HeadlessShell& shell_;
+    const std::string number_;
+    std::atomic<bool> open_ = true;
+};
+
+HeadlessShell::HeadlessShell(int input, int output) : input_(input), output_(output), wake_(eventfd(0, EFD_CLOEXEC)) {}
+
+HeadlessShell::~HeadlessShell() { close(wake_); }
+
+void HeadlessShell::on(const std::string& name, Action action) { actions_[name] = std::move(action); }
+
+void HeadlessShell::set_page_origin(std::string origin) {
+    std::scoped_lock lock(mutex_);
+    page_origin_ = std::move(origin);
+}
+
+void HeadlessShell::write(const Json& line) {
+    const std::string text = common::write_json(line) + "\n";
+    std::scoped_lock lock(output_mutex_);
+    common::write_fully(output_, text);
+}
+
+int HeadlessShell::run(Listeners listeners) {
+    listeners_ = std::move(listeners);
+    std::string line;
+    while (read_line(line)) {
+        const auto order = common::parse_json(line);
+        if (order)
+            obey(*order);
+        else
+            write(Json::Object{{"error", order.error().text}});
+    }
+    {
+        std::scoped_lock lock(mutex_);
+        if (end_code_) return *end_code_;
+    }
+    // Whoever plays the user has gone.
+    listeners_.on_quit_requested();
+    uint64_t count;
+    while (::read(wake_, &count, sizeof count) < 0 && errno == EINTR) {}
+    return *end_code_;
+}
+
+void HeadlessShell::end(int code) {
+    std::scoped_lock lock(mutex_);
+    end_code_ = code;
+    const uint64_t one = 1;
+    common::write_fully(wake_, {reinterpret_cast<const char*>(&one), sizeof one});
+}
+
+// False at the end of the input or of the program.
+bool HeadlessShell::read_line(std::string& line) {
+    while (true) {
+        if (const size_t end = unread_.find('\n'); end != std::string::npos) {
+            line = unread_.substr(0, end);
+            unread_.erase(0, end + 1);
+            return true;
+        }
+        pollfd descriptors[] = {{input_, POLLIN, 0}, {wake_, POLLIN, 0}};
+        if (poll(descriptors, 2, -1) < 0) continue;
+        if (descriptors[1].revents) return false;
+        char buffer[65536];
+        const ssize_t size = ::read(input_, buffer, sizeof buffer);
+        if (size == 0) return false;
+        if (size > 0) unread_.append(buffer, static_cast<size_t>(size));
+    }
+}
+
+void HeadlessShell::obey(const Json& order) {
+    if (order["invoke"].as_text()) return invoke(order);
+    const std::string what = order["do"].text_or("");
+    const std::string window = order["window"].text_or("main");
+    if (const auto own = actions_.find(what); own != actions_.end()) {
+        own->second(order);
+    } else if (what == "close") {
+        listeners_.on_window_event(window, WindowEvent::close_requested);
+    } else if (what == "reload") {
+        close_channels(window);
+        listeners_.on_page_load(window, PageLoad::started);
+        listeners_.on_page_load(window, PageLoad::finished);
+    } else if (what == "crash") {
+        close_channels(window);
+        listeners_.on_page_crash(window);
+    } else if (what == "answer") {
+        {
+            std::scoped_lock lock(mutex_);
+            answers_.push_back(order);
+        }
+        answered_.notify_all();
+    } else if (what == "quit") {
+        listeners_.on_quit_requested();
+    } else {
+        write(Json::Object{{"error", "cannot do \"" + what + "\""}});
+    }
+}
+
+void HeadlessShell::invoke(const Json& order) {
+    Call call;
+    call.caller.window = order["window"].text_or("main");
+    {
+        std::scoped_lock lock(mutex_);
+        call.caller.origin = order["origin"].text_or(page_origin_);
+    }
+    call.name = *order["invoke"].as_text();
+    call.arguments = order["args"].is_null() ? Json(Json::Object()) : order["args"];
+    call.channel = [this, window = call.caller.window](std::string_view name) -> ChannelHandle {
+        std::scoped_lock lock(mutex_);
+        auto& channel = channels_[{window, std::string(name)}];
+        if (!channel) channel = std::make_shared<PageChannel>(*this, name);
+        return channel;
+    };
+    call.answer = [this, id = order["id"]](common::Result<Json> result) {
+        Json::Object line(Json::Object::Order::declared);
+        line.append("id", id);
+        if (result)
+            line.append("result", *std::move(result));
+        else
+            line.append("error", result.error().text);
+        write(line);
+    };
+    listeners_.on_call(std::move(call));
+}
+
+void HeadlessShell::close_channels(const std::string& window) {
+    std::scoped_lock lock(mutex_);
+    std::erase_if(channels_, [&](const auto& entry) {
+        if (entry.first.first != window) return false;
+        entry.second->close();
+        return true;
+    });
+}
+
+common::Result<> HeadlessShell::open_window(WindowSpec spec) {
+    {
+        std::scoped_lock lock(mutex_);
+        WindowState& state = windows_[spec.label];
+        state.title = spec.title;
+        state.size = spec.size;
+        state.visible = spec.visible;
+        state.focused = spec.visible;
+    }
+    write(Json::Object{{"desktop", "window"}, {"window", spec.label}, {"action", "open"}, {"title", spec.title}, {"url", spec.url}});
+    return {};
+}
+
+std::vector<std::string> HeadlessShell::windows() const {
+    std::scoped_lock lock(mutex_);
+    std::vector<std::string> labels;
+    for (const auto& [label, state] : windows_) labels.push_back(label);
+    return labels;
+}
+
+std::optional<WindowState> HeadlessShell::state(const std::string& label) const {
+    std::scoped_lock lock(mutex_);
+    const auto found = windows_.find(label);
+    return found == windows_.end() ? std::nullopt : std::optional(found->second);
+}
+
+common::Result<> HeadlessShell::change(const std::string& label, const std::function<void(WindowState&)>& change,
+                                       Json::Object report) {
+    {
+        std::scoped_lock lock(mutex_);
+        const auto found = windows_.find(label);
+        if (found == windows_.end()) return common::fail("there is no window \"" + label + "\"", common::ErrorKind::not_found);
+        change(found->second);
+    }
+    report.set("desktop", "window");
+    report.set("window", label);
+    write(report);
+    return {};
+}
+
+common::Result<> HeadlessShell::act(const std::string& label, WindowAction action) {
+    CHECK(change(
+        label,
+        [&](WindowState& state) {
+            switch (action) {
+                case WindowAction::show: state.visible = true; break;
+                case WindowAction::hide: state.visible = state.focused = false; break;
+                case WindowAction::focus: state.focused = true; break;
+                case WindowAction::minimize: state.minimized = true; break;
+                case WindowAction::unminimize: state.minimized = false; break;
+                case WindowAction::maximize: state.maximized = true; break;
+                case WindowAction::unmaximize: state.maximized = false; break;
+                default: break;
+            }
+        },
+        {{"action", action_names.at(action)}}));
+    if (action == WindowAction::close) {
+        close_channels(label);
+        std::scoped_lock lock(mutex_);
+        windows_.erase(label);
+    }
+    return {};
+}
+
+common::Result<> HeadlessShell::resize(const std::string& label, Size size) {
+    return change(label, [&](WindowState& state) { state.size = size; }, {{"width", size.width}, {"height", size.height}});
+}
+
+common::Result<> HeadlessShell::move(const std::string& label, Position position) {
+    return change(label, [&](WindowState& state) { state.position = position; }, {{"x", position.x}, {"y", position.y}});
+}
+
+common::Result<> HeadlessShell::set_title(const std::string& label, const std::string& title) {
+    return change(label, [&](WindowState& state) { state.title = title; }, {{"title", title}});
+}
+
+common::Result<> HeadlessShell::navigate(const std::string& label, const std::string& url) {
+    return change(label, [](WindowState&) {}, {{"url", url}});
+}
+
+common::Result<> HeadlessShell::run_script(const std::string& label, const std::string& script) {
+    return change(label, [](WindowState&) {}, {{"script", script}});
+}
+
+std::optional<Monitor> HeadlessShell::primary_monitor() const { return Monitor{{0, 0}, {1920, 1080}, 1}; }
+
+std::optional<size_t> HeadlessShell::ask(const Dialog& dialog, std::stop_token stop) {
+    write(Json::Object{{"desktop", "dialog"},
+                       {"title", dialog.title},
+                       {"message", dialog.message},
+                       {"buttons", common::encode(dialog.buttons)}});
+    const auto button = wait_for_answer(stop)["button"].as_unsigned();
+    return button && *button < dialog.buttons.size() ? std::optional<size_t>(*button) : std::nullopt;
+}
+
+std::vector<std::string> HeadlessShell::ask_for_files(const FileDialog& dialog, std::stop_token stop) {
+    write(Json::Object{{"desktop", "dialog"}, {"title", dialog.title}, {"suggested", dialog.suggested_path}});
+    return common::decode_leniently<std::vector<std::string>>(wait_for_answer(stop)["paths"]);
+}
+
+Json HeadlessShell::wait_for_answer(std::stop_token stop) {
+    std::unique_lock lock(mutex_);
+    if (!answered_.wait(lock, stop, [&] { return !answers_.empty(); })) return {};
+    Json answer = std::move(answers_.front());
+    answers_.pop_front();
+    return answer;
+}
+
+std::string HeadlessShell::clipboard_text() {
+    std::scoped_lock lock(mutex_);
+    return clipboard_;
+}
+
+void HeadlessShell::set_clipboard_text(const std::string& text) {
+    std::scoped_lock lock(mutex_);
+    clipboard_ = text;
+}
+
+common::Result<> HeadlessShell::open_url(const std::string& url) {
+    write(Json::Object{{"desktop", "open_url"}, {"url", url}});
+    return {};
+}
+
+common::Result<> HeadlessShell::reveal(const std::filesystem::path& item) {
+    write(Json::Object{{"desktop", "reveal"}, {"path", item.string()}});
+    return {};
+}
+
+common::Result<> HeadlessShell::notify(const std::string& title, const std::string& body) {
+    write(Json::Object{{"desktop", "notification"}, {"title", title}, {"body", body}});
+    return {};
+}
+
+}  // namespace shell

@@ -1,0 +1,91 @@
+#pragma once
+// The recording shell: no windows, but the same calls, channels and events. It reads one JSON object a line from its input,
+// which plays the page, the user and the desktop, and writes one a line.
+//
+//     → {"id":1,"invoke":"ui_log","args":{"event":"hello"}}    "window" is "main", "origin" the local UI's, unless given
+//     ← {"id":1,"result":null}                                 or {"id":1,"error":"…"}
+//     → {"id":2,"invoke":"core_terminal_attach","args":{"rows":24,"cols":80,"onOutput":"channel:7"}}
+//     ← {"channel":7,"message":[27,91,72]}
+//     → {"do":"close"}                                          also: reload, focus, advance ("ms"), answer, quit
+//     ← {"desktop":"window","window":"main","action":"hide"}    also: dialog, notification, open_url, reveal
+//
+// A dialog waits for {"do":"answer","button":0} or {"do":"answer","paths":["/…"]}.
+
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <set>
+
+#include "common/clock.hpp"
+#include "common/wait.hpp"
+#include "platform/desktop.hpp"
+#include "shell/shell.hpp"
+
+namespace shell {
+
+class HeadlessShell : public Shell, public platform::Desktop {
+public:
+    // Reads and writes these descriptors from run() on, whatever becomes of the standard ones.
+    HeadlessShell(int input, int output);
+    ~HeadlessShell() override;
+
+    // What {"do": NAME, …} does besides what every shell has: "advance", "menu", "second_start".
+    using Action = std::function<void(const common::Json&)>;
+    void on(const std::string& name, Action action);
+    void set_page_origin(std::string origin);
+
+    void write(const common::Json& line);
+
+    int run(Listeners listeners) override;
+    void end(int code) override;
+
+    common::Result<> open_window(WindowSpec spec) override;
+    std::vector<std::string> windows() const override;
+    std::optional<WindowState> state(const std::string& label) const override;
+    common::Result<> act(const std::string& label, WindowAction action) override;
+    common::Result<> resize(const std::string& label, Size size) override;
+    common::Result<> move(const std::string& label, Position position) override;
+    common::Result<> set_title(const std::string& label, const std::string& title) override;
+    common::Result<> navigate(const std::string& label, const std::string& url) override;
+    common::Result<> run_script(const std::string& label, const std::string& script) override;
+    std::optional<Monitor> primary_monitor() const override;
+    std::optional<size_t> ask(const Dialog& dialog, std::stop_token stop) override;
+    std::vector<std::string> ask_for_files(const FileDialog& dialog, std::stop_token stop) override;
+    std::string version() const override { return "headless"; }
+    std::string clipboard_text() override;
+    void set_clipboard_text(const std::string& text) override;
+
+    common::Result<> open_url(const std::string& url) override;
+    common::Result<> reveal(const std::filesystem::path& item) override;
+    common::Result<> notify(const std::string& title, const std::string& body) override;
+
+private:
+    class PageChannel;
+
+    bool read_line(std::string& line);
+    void obey(const common::Json& order);
+    void invoke(const common::Json& order);
+    common::Result<> change(const std::string& label, const std::function<void(WindowState&)>& change,
+                            common::Json::Object report);
+    common::Json wait_for_answer(std::stop_token stop);
+    void close_channels(const std::string& window);
+
+    const int input_;
+    const int output_;
+    int wake_ = -1;  // ends the wait for input
+    std::string unread_;
+    std::string page_origin_;
+    Listeners listeners_;
+    std::map<std::string, Action> actions_;
+
+    std::mutex output_mutex_;
+    mutable std::mutex mutex_;
+    std::map<std::string, WindowState> windows_;
+    std::map<std::pair<std::string, std::string>, std::shared_ptr<PageChannel>> channels_;  // by window and name
+    std::string clipboard_;
+    std::optional<int> end_code_;
+    std::condition_variable_any answered_;
+    std::deque<common::Json> answers_;
+};
+
+}  // namespace shell

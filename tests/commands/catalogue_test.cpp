@@ -1,0 +1,84 @@
+#include "commands/catalogue.hpp"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace commands {
+namespace {
+
+const Origins origins{.local_ui = "http://localhost:44548"};
+
+size_t count_granted(std::span<const Entry> entries, const std::string& window, const std::string& origin) {
+    return std::ranges::count_if(entries, [&](const Entry& entry) {
+        return is_granted(entry.name, {window, origin}, origins);
+    });
+}
+
+TEST(Catalogue, GrantsEachWindowItsCommandsFromItsOwnPagesOnly) {
+    struct Case {
+        std::string window;
+        std::string origin;
+        size_t commands;
+        size_t operations;
+    };
+    const Case cases[] = {
+        {"main", "app://localhost", 242, 190},
+        {"main", "http://localhost:44548", 242, 190},
+        {"main", "recovery://localhost", 0, 0},
+        {"main", "http://localhost:44549", 0, 0},
+        {"main", "null", 0, 0},  // a sandboxed frame within our page
+        {"glance", "app://localhost", 225, 190},
+        {"glance", "http://localhost:44548", 225, 190},
+        {"recovery", "app://localhost", 5, 0},
+        {"recovery", "recovery://localhost", 5, 0},
+        {"recovery", "http://recovery.localhost", 5, 0},
+        {"recovery", "http://localhost:44548", 0, 0},
+        {"recording-bar", "app://localhost", 0, 5},
+        {"recording-bar", "http://localhost:44548", 0, 5},
+        {"Main", "http://localhost:44548", 0, 0},
+        {"main2", "http://localhost:44548", 0, 0},
+        {"roomapp-1", "http://localhost:44548", 0, 0},
+    };
+    for (const Case& expected : cases) {
+        SCOPED_TRACE(expected.window + " at " + expected.origin);
+        EXPECT_EQ(count_granted(application_commands(), expected.window, expected.origin), expected.commands);
+        EXPECT_EQ(count_granted(shell_operations(), expected.window, expected.origin), expected.operations);
+    }
+}
+
+TEST(Catalogue, TellsTheWindowsApart) {
+    struct Case {
+        std::string name;
+        std::string windows;  // those that may call it
+    };
+    const Case cases[] = {
+        {"wayfarer_status", "main glance "},
+        {"recording_bar_hide", "main glance "},
+        {"bunting_local_install", "main "},
+        {"account_deletion_request", "main "},
+        {"recovery_chat_send", "recovery "},
+        {"cloud_login_start", "main glance recovery "},
+        {"cloud_login_mint", "main glance "},
+        {"open_dashboard", ""},
+        {"set_restart_core_on_update", ""},
+        {"plugin:event|listen", "main glance recording-bar "},
+        {"plugin:window|start_dragging", "main glance recording-bar "},
+        {"plugin:window|close", "main glance "},
+        {"plugin:window|destroy", ""},
+        {"plugin:shell|kill", ""},
+        {"plugin:fs|read_text_file", ""},
+        {"plugin:opener|open_path", ""},
+        {"plugin:updater|install", ""},
+        {"wayfarer-status", ""},
+    };
+    for (const Case& expected : cases) {
+        std::string windows;
+        for (const std::string window : {"main", "glance", "recovery", "recording-bar"})
+            if (is_granted(expected.name, {window, "app://localhost"}, origins)) windows += window + " ";
+        EXPECT_EQ(windows, expected.windows) << expected.name;
+    }
+}
+
+}  // namespace
+}  // namespace commands

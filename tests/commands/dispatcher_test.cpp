@@ -1,0 +1,170 @@
+#include "commands/dispatcher.hpp"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <future>
+
+#include "common/bug.hpp"
+#include "common/wait.hpp"
+
+namespace commands {
+namespace {
+
+using common::Json;
+
+struct Request {
+    std::string agent;
+    std::optional<std::string> profile;
+
+    static constexpr auto members() {
+        return common::members("Request", common::required("agent", &Request::agent),
+                               common::member("profile", &Request::profile));
+    }
+};
+
+class PageChannel : public shell::Channel {
+public:
+    bool send(const Json&, std::stop_token) override { return true; }
+    bool send_bytes(std::string_view, std::stop_token) override { return true; }
+    bool open() const override { return true; }
+};
+
+// The names are real ones, because only those are granted; what they do here is the test's.
+class DispatcherTest : public testing::Test {
+protected:
+    std::future<common::Result<Json>> start(std::string name, std::string_view arguments, std::string window = "main",
+                                            bool is_bytes = false) {
+        auto promise = std::make_shared<std::promise<common::Result<Json>>>();
+        dispatcher.handle({.caller = {std::move(window), "http://localhost:44548"},
+                           .name = std::move(name),
+                           .arguments = *common::parse_json(arguments),
+                           .is_bytes = is_bytes,
+                           .channel = [](std::string_view reference) -> shell::ChannelHandle {
+                               if (reference == "channel:7") return std::make_shared<PageChannel>();
+                               return nullptr;
+                           },
+                           .answer =
+                               [this, promise](common::Result<Json> result) {
+                                   ++answers;
+                                   promise->set_value(std::move(result));
+                               }});
+        return promise->get_future();
+    }
+
+    // What the page sees: the JSON text of a result, or "!" and the error.
+    std::string answer_of(std::future<common::Result<Json>> answer) {
+        const auto result = answer.get();
+        return result ? common::write_json(*result) : "!" + result.error().text;
+    }
+    std::string call(std::string name, std::string_view arguments = "{}", std::string window = "main") {
+        return answer_of(start(std::move(name), arguments, std::move(window)));
+    }
+
+    Table table;
+    std::atomic<int> answers = 0;
+    common::Tasks tasks;
+    Dispatcher dispatcher{table, {.local_ui = "http://localhost:44548"}, tasks};
+};
+
+TEST_F(DispatcherTest, AnswersEveryCallOnce) {
+    table.add("logs_info", {}, [](shell::Caller caller) { return caller.window; });
+    table.add("ui_log", {"event"}, [](const std::string&) {});
+    table.add("vault_set", {}, []() -> common::Result<> { return common::fail("the vault is locked"); });
+    table.add("vault_list", {}, []() -> common::Result<int> { common::bug("not this time"); });
+
+    EXPECT_EQ(call("logs_info", "{}", "glance"), R"("glance")");
+    EXPECT_EQ(call("ui_log", R"({"event":"hello","more":1})"), "null");
+    EXPECT_EQ(call("vault_set"), "!the vault is locked");
+    EXPECT_EQ(call("vault_list"), "!Command vault_list failed unexpectedly");
+    EXPECT_EQ(call("vault_delete"), "!Command vault_delete not found");
+    EXPECT_EQ(call("logs_info", "{}", "recovery"), "!Command logs_info not allowed by ACL");
+    EXPECT_EQ(call("no_such_command"), "!Command no_such_command not allowed by ACL");
+    tasks.request_stop();
+    EXPECT_EQ(call("logs_info"), "!the program is quitting");
+    tasks.join();
+    EXPECT_EQ(answers, 8);
+}
+
+TEST_F(DispatcherTest, ReadsArgumentsByTheirTypes) {
+    table.add("core_terminal_resize", {"rows", "cols"},
+              [](uint16_t rows, uint16_t columns) { return rows * 1000 + columns; });
+    table.add("webview_log", {"kind", "detail"}, [](const std::string& kind, std::optional<std::string> detail) {
+        return kind + ":" + detail.value_or("none");
+    });
+    table.add("openclaw_local_preflight", {"request"},
+              [](const Request& request) { return request.agent + "/" + request.profile.value_or("none"); });
+    table.add("onboarding_preflight", {"checks"}, [](const std::vector<std::string>& checks) { return checks.size(); });
+    table.add("core_terminal_attach", {"onOutput"}, [](shell::ChannelHandle channel) { return channel->open(); });
+
+    const auto argument_error = [](const std::string& command, const std::string& key, const std::string& reason) {
+        return "!invalid args `" + key + "` for command `" + command + "`: " + reason;
+    };
+    struct Case {
+        std::string command;
+        std::string arguments;
+        std::string answer;
+        std::string key = {};  // of an argument that is refused, `answer` being the reason
+    };
+    const Case cases[] = {
+        {"core_terminal_resize", R"({"rows":24,"cols":80,"depth":1})", "24080"},
+        {"core_terminal_resize", R"({"cols":"80"})", "command core_terminal_resize missing required key rows", "rows"},
+        {"core_terminal_resize", "null", "command core_terminal_resize missing required key rows", "rows"},
+        {"core_terminal_resize", "[24,80]", "command core_terminal_resize missing required key rows", "rows"},
+        {"core_terminal_resize", R"({"rows":24,"cols":"80"})", R"(invalid type: string "80", expected u16)", "cols"},
+        {"core_terminal_resize", R"({"rows":24.5,"cols":80})", "invalid type: floating point `24.5`, expected u16",
+         "rows"},
+        {"core_terminal_resize", R"({"rows":24,"cols":65536})", "invalid value: integer `65536`, expected u16", "cols"},
+        {"core_terminal_resize", R"({"rows":-1,"cols":80})", "invalid value: integer `-1`, expected u16", "rows"},
+        {"webview_log", R"({"kind":"a"})", R"("a:none")"},
+        {"webview_log", R"({"kind":"a","detail":null})", R"("a:none")"},
+        {"webview_log", R"({"kind":"a","detail":3})", "invalid type: integer `3`, expected a string", "detail"},
+        {"webview_log", R"({"kind":null})", "invalid type: null, expected a string", "kind"},
+        {"openclaw_local_preflight", R"({"request":{"agent":"x","profile":null,"more":1}})", R"("x/none")"},
+        {"openclaw_local_preflight", R"({"request":["x","p"]})", R"("x/p")"},
+        {"openclaw_local_preflight", R"({"request":{"profile":"p"}})", "missing field `agent`", "request"},
+        {"openclaw_local_preflight", R"({"request":{"agent":"x","agent":"y"}})", "duplicate field `agent`", "request"},
+        {"openclaw_local_preflight", R"({"request":["x","p","q"]})",
+         "invalid length 3, expected struct Request with 2 elements", "request"},
+        {"openclaw_local_preflight", R"({"request":"x"})", R"(invalid type: string "x", expected struct Request)",
+         "request"},
+        {"onboarding_preflight", R"({"checks":[]})", "0"},
+        {"onboarding_preflight", R"({"checks":["a",2]})", "invalid type: integer `2`, expected a string", "checks"},
+        {"onboarding_preflight", R"({"checks":null})", "invalid type: null, expected a sequence", "checks"},
+        {"core_terminal_attach", R"({"onOutput":"channel:7"})", "true"},
+        {"core_terminal_attach", R"({"onOutput":"7"})",
+         "invalid channel value `7`, expected a string in the `channel:ID` format", "onOutput"},
+    };
+    for (const Case& expected : cases) {
+        const std::string answer =
+            expected.key.empty() ? expected.answer : argument_error(expected.command, expected.key, expected.answer);
+        EXPECT_EQ(call(expected.command, expected.arguments), answer) << expected.arguments;
+    }
+    EXPECT_EQ(
+        answer_of(start("webview_log", "{}", "main", true)),
+        argument_error("webview_log", "kind",
+                       "command webview_log expected a value for key kind but the IPC call used a bytes payload"));
+}
+
+TEST_F(DispatcherTest, KeepsTheOrderOfAQueueAndRunsTheRestSideBySide) {
+    common::Signal opened;
+    std::string typed;
+    table.add(
+        "core_terminal_write", {"text"},
+        [&](const std::string& text) {
+            if (typed.empty()) opened.wait({});  // the first is still at work when the others come
+            typed += text;
+        },
+        "core terminal");
+    table.add("logs_info", {}, [&] { opened.notify(); });
+
+    std::vector<std::future<common::Result<Json>>> writes;
+    for (const std::string text : {"a", "b", "c", "d"})
+        writes.push_back(start("core_terminal_write", R"({"text":")" + text + R"("})"));
+    EXPECT_EQ(call("logs_info"), "null");
+    for (auto& write : writes) EXPECT_EQ(answer_of(std::move(write)), "null");
+    EXPECT_EQ(typed, "abcd");
+}
+
+}  // namespace
+}  // namespace commands

@@ -1,0 +1,75 @@
+#include "common/tasks.hpp"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <latch>
+
+#include "common/bug.hpp"
+#include "common/wait.hpp"
+
+namespace common {
+namespace {
+
+TEST(Tasks, RunsBlockedJobsSideBySide) {
+    Tasks tasks;
+    constexpr int count = 20;
+    std::latch all_run(count + 1);  // would wait for ever if one job had to wait for another
+    for (int i = 0; i < count; ++i) EXPECT_TRUE(tasks.run("meet", [&](std::stop_token) { all_run.arrive_and_wait(); }));
+    all_run.arrive_and_wait();
+}
+
+TEST(Tasks, KeepsTheOrderOfAQueue) {
+    Tasks tasks;
+    std::vector<int> order;  // unguarded: jobs of one queue never overlap
+    std::latch done(1);
+    for (int i = 0; i < 100; ++i)
+        tasks.run_in_order("first", "append", [&, i](std::stop_token) { order.push_back(i); });
+    tasks.run_in_order("first", "wait", [&](std::stop_token) { done.wait(); });
+    tasks.run_in_order("second", "end the other's wait", [&](std::stop_token) { done.count_down(); });
+    tasks.request_stop();
+    tasks.join();
+    ASSERT_EQ(order.size(), 100u);
+    EXPECT_TRUE(std::ranges::is_sorted(order));
+}
+
+TEST(Tasks, StopsBusyJobsAndTakesNoMore) {
+    Tasks tasks;
+    std::atomic<int> stopped = 0;
+    std::latch busy(3);
+    const auto wait_for_stop = [&](std::stop_token stop) {
+        busy.count_down();
+        if (!Signal().wait(stop)) ++stopped;
+    };
+    tasks.run("one", wait_for_stop);
+    tasks.run("another", wait_for_stop);
+    tasks.run_in_order("queue", "queued", wait_for_stop);
+    tasks.run_in_order("queue", "behind it", [&](std::stop_token stop) { stopped += stop.stop_requested(); });
+    busy.wait();
+    tasks.request_stop();
+    EXPECT_FALSE(tasks.run("late", wait_for_stop));
+    EXPECT_FALSE(tasks.run_in_order("queue", "late", wait_for_stop));
+    tasks.join();
+    EXPECT_EQ(stopped, 4);
+}
+
+TEST(Tasks, RecordsACrashAndGoesOn) {
+    std::vector<Crash> crashes;
+    set_crash_recorder([&](const Crash& crash) { crashes.push_back(crash); });
+    Tasks tasks;
+    bool went_on = false;
+    tasks.run_in_order("queue", "broken", [](std::stop_token) { bug("it broke"); });
+    tasks.run_in_order("queue", "next", [&](std::stop_token) { went_on = true; });
+    tasks.request_stop();
+    tasks.join();
+    set_crash_recorder({});
+    ASSERT_EQ(crashes.size(), 1u);
+    EXPECT_EQ(crashes[0].thread, "broken");
+    EXPECT_EQ(crashes[0].text, "it broke");
+    EXPECT_NE(crashes[0].place.find("tasks_test.cpp:"), std::string::npos);
+    EXPECT_TRUE(went_on);
+}
+
+}  // namespace
+}  // namespace common

@@ -1,0 +1,155 @@
+#include "net/http_client.hpp"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "net/http_probe.hpp"
+#include "net/loopback_server.hpp"
+#include "platform/gio_desktop.hpp"
+
+namespace net {
+namespace {
+
+using namespace std::chrono_literals;
+using common::ErrorKind;
+
+std::string header(const Request& request, const char* name) {
+    const std::string* value = find_header(request.headers, name);
+    return value ? *value : "none";
+}
+
+class HttpClientTest : public testing::Test {
+protected:
+    HttpClientTest() {
+        auto started = LoopbackServer::start(host_.clock, {.methods = {"GET", "HEAD", "POST", "DELETE", "CONNECT"}},
+                                             [this](const Request& request) { return answer(request); });
+        if (!started) throw std::runtime_error(started.error().text);
+        server_ = *std::move(started);
+        port_ = std::to_string(server_->port());
+        here_ = "http://127.0.0.1:" + port_;
+    }
+    ~HttpClientTest() override { end_.request_stop(); }
+
+    // A web server, and a proxy that lets nobody through to encrypted ones: it gets the whole address as its target.
+    Response answer(const Request& request) {
+        if (request.method == "CONNECT") return {.status = "407 Proxy Authentication Required"};
+        if (request.path == "/silent") host_.clock.sleep(1h, end_.get_token());
+        if (request.path == "/here") return {.status = "302 Found", .headers = {{"Location", "/end"}}};
+        if (request.path == "/there")
+            return {.status = "302 Found", .headers = {{"Location", "http://localhost:" + port_ + "/end"}}};
+        return {.status = "201 Created",
+                .headers = {{"Content-Type", "text/plain"}, {"Date", request.path == "/odd" ? "M\xc3\xa4rz" : "now"}},
+                .body = shared_text(request.method + " " + request.target + " " + request.body + "|" +
+                                    header(request, "Authorization") + "|" + header(request, "User-Agent") + "|" +
+                                    header(request, "Content-Type"))};
+    }
+
+    common::Result<HttpResponse> send(const HttpRequest& request, std::stop_token stop = {}) {
+        return HttpClient(host_.environment).send(request, stop);
+    }
+
+    platform::GioDesktop desktop_{"test"};
+    platform::Host host_{{}, desktop_};
+    std::stop_source end_;
+    std::unique_ptr<LoopbackServer> server_;
+    std::string port_;
+    std::string here_;
+};
+
+TEST_F(HttpClientTest, SendsRequestsAndReadsAnswers) {
+    const auto response =
+        HttpClient(host_.environment, "quill/1")
+            .send({.method = "POST", .url = here_ + "/a?b", .headers = {{"Authorization", "x"}}, .body = "text"}, {});
+    ASSERT_TRUE(response) << response.error().text;
+    EXPECT_EQ(response->status, 201);
+    EXPECT_EQ(*find_header(response->headers, "content-type"), "text/plain");
+    EXPECT_EQ(response->body, "POST /a?b text|x|quill/1|none");
+    EXPECT_EQ(send({.method = "DELETE", .url = here_})->body, "DELETE / |none|none|none");
+}
+
+TEST_F(HttpClientTest, FollowsRedirectsWithoutGivingAwayTheToken) {
+    const Headers headers{{"Authorization", "token"}};
+    EXPECT_EQ(send({.url = here_ + "/here"})->status, 302);
+    EXPECT_EQ(send({.url = here_ + "/here", .headers = headers, .redirects = Redirects::follow})->body,
+              "GET /end |token|none|none");
+    EXPECT_EQ(send({.url = here_ + "/there", .headers = headers, .redirects = Redirects::follow})->body,
+              "GET /end |none|none|none");
+}
+
+TEST_F(HttpClientTest, TellsFailuresApart) {
+    const struct {
+        HttpRequest request;
+        ErrorKind kind;
+    } cases[] = {
+        {{.url = "http://127.0.0.1:1"}, ErrorKind::connection},
+        {{.url = "https://127.0.0.1:" + port_}, ErrorKind::connection},
+        {{.url = "file:///etc/passwd"}, ErrorKind::other},
+        {{.url = here_, .max_body = 10}, ErrorKind::other},
+        {{.url = here_, .headers = {{"A", "b\r\nC: d"}}}, ErrorKind::other},
+        {{.method = "GET / HTTP/1.1\r\nA:", .url = here_}, ErrorKind::other},
+    };
+    for (const auto& [request, kind] : cases) {
+        const auto response = send(request);
+        ASSERT_FALSE(response) << request.url << response->body;
+        EXPECT_EQ(response.error().kind, kind) << response.error().text;
+        EXPECT_FALSE(response.error().text.empty());
+    }
+}
+
+TEST_F(HttpClientTest, EndsAtOnceWhenStopped) {
+    const common::TimeLimit limit(host_.clock, 300ms);  // by then the transfer sleeps for a minute
+    const common::Instant start = host_.clock.now();
+    const auto response = send({.url = here_ + "/silent"}, limit.token());
+    ASSERT_FALSE(response);
+    EXPECT_EQ(response.error().kind, ErrorKind::stopped);
+    EXPECT_LT(host_.clock.now() - start, 5s);
+}
+
+TEST_F(HttpClientTest, TakesProxiesOnlyFromTheProgramsEnvironment) {
+    const std::string elsewhere = "http://255.255.255.255/x";  // which no machine has
+    const std::string through_proxy = "GET http://255.255.255.255/x |none|none|none";
+    const std::string dead_proxy = "http://127.0.0.1:1";
+    const struct {
+        platform::Variables variables;
+        bool is_proxied;
+    } cases[] = {
+        {{{"HTTP_PROXY", here_}}, true},
+        {{{"http_proxy", ""}, {"all_proxy", here_}}, true},
+        {{{"HTTPS_PROXY", here_}}, false},
+        {{{"HTTP_PROXY", here_}, {"NO_PROXY", "a.test,255.255.255.255"}}, false},
+        {{}, false},
+    };
+    ::setenv("http_proxy", here_.c_str(), 1);  // the system's own, which must not count
+    for (const auto& [variables, is_proxied] : cases) {
+        const platform::Environment environment(variables);
+        const auto response = HttpClient(environment).send({.url = elsewhere}, {});
+        EXPECT_EQ(response && response->body == through_proxy, is_proxied) << testing::PrintToString(variables);
+    }
+    ::unsetenv("http_proxy");
+
+    host_.environment.set("HTTP_PROXY", dead_proxy);
+    EXPECT_TRUE(send({.url = here_})) << "this machine needs no proxy";
+}
+
+TEST_F(HttpClientTest, ProbesUrls) {
+    const auto probe = [&](const std::string& url) { return http_probe(host_, url, 5s, Redirects::follow); };
+    const auto answer = probe(here_ + "/here");
+    ASSERT_TRUE(answer);
+    EXPECT_EQ(answer->status, 201);
+    EXPECT_EQ(answer->content_type, "text/plain");
+    EXPECT_EQ(answer->date, "now");
+    EXPECT_EQ(probe(here_ + "/odd")->date, std::nullopt);
+
+    EXPECT_EQ(probe("http://127.0.0.1:1").error().text, "connect");
+    std::jthread mover([&] { host_.clock.advance(5s); });
+    EXPECT_EQ(probe(here_ + "/silent").error().text, "timeout");
+
+    host_.environment.set("HTTPS_PROXY", here_);
+    const auto refused = probe("https://example.test/");
+    ASSERT_TRUE(refused);
+    EXPECT_EQ(refused->status, 407);
+}
+
+}  // namespace
+}  // namespace net

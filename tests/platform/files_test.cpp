@@ -1,0 +1,156 @@
+#include "platform/files.hpp"
+
+#include <gtest/gtest.h>
+#include <sys/fsuid.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+
+#include <atomic>
+#include <csignal>
+#include <thread>
+
+#include "temporary_folder.hpp"
+
+namespace platform {
+namespace {
+
+using std::filesystem::perms;
+
+size_t count_entries(const std::filesystem::path& folder) {
+    return static_cast<size_t>(std::distance(std::filesystem::directory_iterator(folder), {}));
+}
+
+std::string error_text(const common::Result<>& result) { return result ? "" : result.error().text; }
+
+TEST(Files, ReadersNeverSeeAPartOfAFile) {
+    const TemporaryFolder folder;
+    const auto file = folder / "shared";
+    ASSERT_TRUE(write_file_atomic(file, std::string(100'000, 'a')));
+
+    std::atomic<bool> done = false;
+    std::thread reader([&] {
+        while (!done) {
+            const auto content = read_file(file);
+            ASSERT_TRUE(content) << content.error().text;
+            ASSERT_EQ(*content, std::string(100'000, content->front()));
+        }
+    });
+    std::vector<std::thread> writers;
+    for (char letter = 'a'; letter < 'i'; ++letter)
+        writers.emplace_back([&file, letter] {
+            for (int i = 0; i < 20; ++i) EXPECT_TRUE(write_file_atomic(file, std::string(100'000, letter)));
+        });
+    for (std::thread& writer : writers) writer.join();
+    done = true;
+    reader.join();
+    EXPECT_EQ(count_entries(folder.path()), 1u);
+}
+
+TEST(Files, KeepTheirModesAndLinks) {
+    const TemporaryFolder folder;
+    const auto mode = [&](const char* name) { return std::filesystem::status(folder / name).permissions(); };
+
+    ASSERT_TRUE(write_file_atomic(folder / "new/deep/file", "1"));
+    EXPECT_EQ(mode("new/deep/file"), perms(0600));
+    ASSERT_TRUE(write_file_atomic(folder / "script", "1", perms(0755)));
+    ASSERT_TRUE(write_file_atomic(folder / "script", "2"));
+    EXPECT_EQ(mode("script"), perms(0755));
+
+    std::filesystem::create_symlink("script", folder / "link");
+    std::filesystem::create_symlink("new/not yet", folder / "dangling");
+    for (const char* name : {"link", "dangling"}) {
+        ASSERT_TRUE(write_file_atomic(folder / name, "through a link"));
+        EXPECT_TRUE(std::filesystem::is_symlink(folder / name));
+    }
+    EXPECT_EQ(*read_file(folder / "script"), "through a link");
+    EXPECT_EQ(*read_file(folder / "new/not yet"), "through a link");
+}
+
+TEST(Files, AFailedWriteLeavesTheOldFile) {
+    const TemporaryFolder folder;
+    const auto file = folder / "file";
+    ASSERT_TRUE(write_file_atomic(file, "old"));
+
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit before;
+    ::getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{1000, before.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &small);
+    const std::string error = error_text(write_file_atomic(file, std::string(2000, 'x')));
+    ::setrlimit(RLIMIT_FSIZE, &before);
+
+    EXPECT_TRUE(error.starts_with("write " + file.native() + ".")) << error;
+    EXPECT_TRUE(error.ends_with(".tmp: File too large (os error 27)")) << error;
+    EXPECT_EQ(*read_file(file), "old");
+    EXPECT_EQ(count_entries(folder.path()), 1u);
+
+    EXPECT_EQ(error_text(write_file_atomic(file / "below/it", "x")),
+              "mkdir " + (file / "below").native() + ": Not a directory (os error 20)");
+    std::filesystem::create_symlink("/dev/null", folder / "ignored");
+    EXPECT_FALSE(write_file_atomic(folder / "ignored", "x"));
+    EXPECT_TRUE(std::filesystem::is_character_file("/dev/null"));
+}
+
+TEST(Files, AnUnreadableFileIsNotTakenForAMissingOne) {
+    const TemporaryFolder folder;
+    std::filesystem::permissions(folder.path(), perms::all);
+    ASSERT_TRUE(write_file_atomic(folder / "file", "{\"kept\":1}", perms::none));
+
+    // Root reads everything, so this thread gives that right up for a moment.
+    const int user = ::setfsuid(65534);
+    const auto merged = merge_json_file_strings(folder / "file", {{"a", "x"}});
+    ::setfsuid(static_cast<uid_t>(user));
+
+    ASSERT_FALSE(merged);
+    EXPECT_EQ(merged.error().kind, common::ErrorKind::permission_denied);
+    std::filesystem::permissions(folder / "file", perms::owner_read);
+    EXPECT_EQ(*read_file(folder / "file"), "{\"kept\":1}");
+}
+
+TEST(Files, EditsOfOneFileFollowEachOther) {
+    const TemporaryFolder folder;
+    std::filesystem::create_symlink("state.json", folder / "link");
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 8; ++i)
+        threads.emplace_back([&folder, i] {
+            const auto file = folder / (i % 2 ? "state.json" : "link");
+            for (int j = 0; j < 10; ++j)
+                EXPECT_TRUE(merge_json_file_strings(file, {{std::to_string(i * 10 + j), "x"}}));
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(common::parse_json(*read_file(folder / "state.json"))->as_object()->members().size(), 80u);
+
+    ASSERT_TRUE(edit_file(folder / "state.json", [](auto) { return std::optional<std::string>(); }));
+    EXPECT_FALSE(std::filesystem::exists(folder / "state.json"));
+}
+
+TEST(Files, MergesTextsIntoAnObject) {
+    const TemporaryFolder folder;
+    const std::pair<const char*, const char*> cases[] = {
+        {"{\"b\": 1, \"a\": [2]}", "{\"a\":\"x\",\"b\":1}\n"},
+        {"[1, 2]", "{\"a\":\"x\"}\n"},
+        {"{\"b\": ", "{\"a\":\"x\"}\n"},
+    };
+    for (const auto& [before, after] : cases) {
+        ASSERT_TRUE(write_file_atomic(folder / "file", before));
+        ASSERT_TRUE(merge_json_file_strings(folder / "file", {{"a", "first"}, {"a", "x"}}));
+        EXPECT_EQ(*read_file(folder / "file"), after);
+    }
+}
+
+TEST(Files, MarkersAndSizes) {
+    const TemporaryFolder folder;
+    write_or_remove_file(folder.path(), "marker", "lane");
+    EXPECT_EQ(*read_file(folder / "marker"), "lane\n");
+    std::filesystem::create_directory_symlink(folder.path(), folder / "loop");
+    EXPECT_EQ(tree_size_bytes(folder.path()), 5 + folder.path().native().size());
+
+    write_or_remove_file(folder.path(), "marker", std::nullopt);
+    write_or_remove_file(folder.path(), "marker", std::nullopt);
+    EXPECT_FALSE(std::filesystem::exists(folder / "marker"));
+    write_or_remove_file(folder / "missing", "marker", "lane");
+    EXPECT_EQ(tree_size_bytes(folder / "missing"), 0u);
+}
+
+}  // namespace
+}  // namespace platform

@@ -1,0 +1,27 @@
+#!/usr/bin/env bash
+# Installs the Debian packages that are missing: those to build and run quill, and with "test" those that its tests need too.
+set -euo pipefail
+
+packages=(
+    g++ cmake ninja-build ccache mold pkg-config
+    libgtk-3-dev libwebkit2gtk-4.1-dev bubblewrap xdg-dbus-proxy
+    libfmt-dev nlohmann-json3-dev libcurl4-openssl-dev libre2-dev libsodium-dev libbrotli-dev libgtest-dev
+)
+if [ "${1:-}" = test ]; then
+    packages+=(python3 nodejs tmux xvfb xauth dbus imagemagick fonts-dejavu-core)
+fi
+
+missing=()
+for package in "${packages[@]}"; do
+    case $package in
+        nodejs) command -v node >/dev/null && continue ;;
+    esac
+    [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing+=("$package")
+done
+[ ${#missing[@]} -eq 0 ] && exit 0
+
+echo "Installing ${missing[*]}"
+as_root=()
+[ "$(id -u)" = 0 ] || as_root=(sudo)
+"${as_root[@]}" apt-get update -q
+"${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-install-recommends "${missing[@]}"
