@@ -17,6 +17,8 @@ add_custom_command(
     DEPENDS ${page_list} tools/pack_pages.cpp src/app/context/pack.hpp
     COMMENT "Packing the pages of ${QUILL_UI_DIR}"
     VERBATIM)
-set_source_files_properties(src/app/context/pages.S PROPERTIES OBJECT_DEPENDS ${pages} INCLUDE_DIRECTORIES ${CMAKE_BINARY_DIR})
+set_source_files_properties(src/app/context/pages.S PROPERTIES
+    OBJECT_DEPENDS ${pages}
+    INCLUDE_DIRECTORIES ${CMAKE_BINARY_DIR})
 target_sources(quill_app_context PRIVATE src/app/context/pages.S ${pages})
 target_compile_definitions(quill_app_context PUBLIC QUILL_VERSION="${PROJECT_VERSION}")

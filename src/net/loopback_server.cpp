@@ -121,7 +121,8 @@ private:
     }
 
     std::optional<Head> read_head(Request& request) {
-        const InputLimit limit(*this, head_limit);
+        std::optional<InputLimit> limit;  // a head mostly comes whole, and a limit costs the clock's thread a wake-up
+        if (!buffer_.contains("\r\n\r\n")) limit.emplace(*this, head_limit);
         size_t size = 0;
         const std::optional<std::string> first_line = read_line(size);
         if (!first_line) return std::nullopt;

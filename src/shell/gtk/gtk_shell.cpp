@@ -1,6 +1,5 @@
 #include "shell/gtk/gtk_shell.hpp"
 
-#include <fmt/format.h>
 #include <glib-unix.h>
 #include <gtk/gtk.h>
 #include <webkit2/webkit2.h>
@@ -17,22 +16,10 @@
 #include "shell/gtk/navigation.hpp"
 #include "shell/gtk/objects.hpp"
 #include "shell/gtk/scheme.hpp"
+#include "shell/gtk/window.hpp"
 
 namespace shell::gtk {
 namespace {
-
-struct Window {
-    GtkWindow* frame;
-    WebKitWebView* page;
-    std::function<bool(const std::string& url)> may_navigate;
-    std::optional<Position> hidden_at = {};  // the desktop forgets where a window stood
-};
-
-Position position_of(GtkWindow* frame) {
-    Position position;
-    gtk_window_get_position(frame, &position.x, &position.y);
-    return position;
-}
 
 common::Failure ended() { return common::fail("the program is quitting", common::ErrorKind::stopped); }
 
@@ -43,53 +30,6 @@ void enable_feature(WebKitSettings* settings, std::string_view name) {
             webkit_feature_get_identifier(feature) == name)
             webkit_settings_set_feature_enabled(settings, feature, TRUE);
     webkit_feature_list_unref(features);
-}
-
-// The frame shows its own until WebKit draws, and WebKit the page's until the page does.
-void set_background(GtkWindow* frame, WebKitWebView* page, uint32_t color) {
-    const std::string name = fmt::format("#{:06x}", color);
-    const Owned<GtkCssProvider> style(gtk_css_provider_new());
-    gtk_css_provider_load_from_data(style.get(), ("window { background: " + name + "; }").c_str(), -1, nullptr);
-    gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(frame)), GTK_STYLE_PROVIDER(style.get()),
-                                   GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
-    GdkRGBA parsed;
-    gdk_rgba_parse(&parsed, name.c_str());
-    webkit_web_view_set_background_color(page, &parsed);
-}
-
-// A desktop may put a window elsewhere when it shows it again.
-void show(Window& window) {
-    if (window.hidden_at) gtk_window_move(window.frame, window.hidden_at->x, window.hidden_at->y);
-    window.hidden_at.reset();
-    gtk_widget_show(GTK_WIDGET(window.frame));
-}
-
-void hide(Window& window) {
-    if (gtk_widget_get_visible(GTK_WIDGET(window.frame))) window.hidden_at = position_of(window.frame);
-    gtk_widget_hide(GTK_WIDGET(window.frame));
-}
-
-void center(GtkWindow* frame) {
-    GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(frame));
-    if (!surface) return gtk_window_set_position(frame, GTK_WIN_POS_CENTER);  // when it is shown
-    GdkRectangle area;
-    gdk_monitor_get_workarea(gdk_display_get_monitor_at_window(gdk_window_get_display(surface), surface), &area);
-    Size size;
-    gtk_window_get_size(frame, &size.width, &size.height);
-    gtk_window_move(frame, area.x + (area.width - size.width) / 2, area.y + (area.height - size.height) / 2);
-}
-
-void reload(WebKitWebView* page) {
-    // A page whose script never ends would not even notice.
-    if (!webkit_web_view_get_is_web_process_responsive(page)) webkit_web_view_terminate_web_process(page);
-    webkit_web_view_reload(page);
-}
-
-void start_dragging(GtkWindow* frame) {
-    GdkSeat* seat = gdk_display_get_default_seat(gdk_display_get_default());
-    Position pointer;
-    gdk_device_get_position(gdk_seat_get_pointer(seat), nullptr, &pointer.x, &pointer.y);
-    gtk_window_begin_move_drag(frame, GDK_BUTTON_PRIMARY, pointer.x, pointer.y, GDK_CURRENT_TIME);
 }
 
 void show_own_page(WebKitURISchemeRequest* request, gpointer find_page) {
@@ -151,6 +91,7 @@ private:
     Listeners listeners_;
     std::map<std::string, Window> windows_;
 };
+
 GtkShell::GtkShell(GtkShellOptions options, bool sandboxed) : options_(std::move(options)) {
     // Nobody else may read what pages keep, such as their sign-ins.
     if (g_mkdir_with_parents(options_.data_folder.c_str(), 0700) != 0)
@@ -228,13 +169,13 @@ common::Result<> GtkShell::build_window(const WindowSpec& spec) {
         return common::fail("there is a window \"" + spec.label + "\" already", common::ErrorKind::already_exists);
     GtkWindow* frame = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
     WebKitWebView* page = build_page(spec);
-    windows_[spec.label] = {frame, page, spec.may_navigate};
+    Window& window = windows_[spec.label] = {frame, page, spec.may_navigate};
     watch_frame(spec.label, frame);
     watch_page(spec, page);
 
     gtk_window_set_title(frame, spec.title.c_str());
     gtk_window_set_default_size(frame, spec.size.width, spec.size.height);
-    set_background(frame, page, spec.background);
+    set_background(window, spec.background);
     gtk_widget_set_size_request(GTK_WIDGET(page), spec.minimum_size.width, spec.minimum_size.height);
     gtk_container_add(GTK_CONTAINER(frame), GTK_WIDGET(page));
     gtk_widget_show(GTK_WIDGET(page));
@@ -343,24 +284,7 @@ std::optional<WindowState> GtkShell::state(const std::string& label) const {
     const auto read = [&]() -> std::optional<WindowState> {
         const auto found = windows_.find(label);
         if (found == windows_.end()) return {};
-        const Window& window = found->second;
-        const char* title = gtk_window_get_title(window.frame);
-        GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(window.frame));
-        const int flags = surface ? gdk_window_get_state(surface) : 0;
-
-        WindowState state;
-        state.title = title ? title : "";
-        state.position = window.hidden_at.value_or(position_of(window.frame));
-        gtk_window_get_size(window.frame, &state.size.width, &state.size.height);
-        state.scale = gtk_widget_get_scale_factor(GTK_WIDGET(window.frame));
-        state.visible = gtk_widget_get_visible(GTK_WIDGET(window.frame));
-        state.minimized = flags & GDK_WINDOW_STATE_ICONIFIED;
-        state.maximized = gtk_window_is_maximized(window.frame);
-        state.fullscreen = flags & GDK_WINDOW_STATE_FULLSCREEN;
-        state.focused = state.visible && gtk_window_is_active(window.frame);
-        state.decorated = gtk_window_get_decorated(window.frame);
-        state.resizable = gtk_window_get_resizable(window.frame);
-        return state;
+        return state_of(found->second);
     };
     return thread_->run(read).value_or(std::nullopt);
 }
@@ -377,22 +301,7 @@ common::Result<> GtkShell::change(const std::string& label, const std::function<
 }
 
 common::Result<> GtkShell::act(const std::string& label, WindowAction action) {
-    return change(label, [action](Window& window) {
-        GtkWidget* widget = GTK_WIDGET(window.frame);
-        switch (action) {
-            case WindowAction::show: return show(window);
-            case WindowAction::hide: return hide(window);
-            case WindowAction::close: return gtk_widget_destroy(widget);
-            case WindowAction::focus: return gtk_widget_get_visible(widget) ? gtk_window_present(window.frame) : void();
-            case WindowAction::minimize: return gtk_window_iconify(window.frame);
-            case WindowAction::unminimize: return gtk_window_deiconify(window.frame);
-            case WindowAction::maximize: return gtk_window_maximize(window.frame);
-            case WindowAction::unmaximize: return gtk_window_unmaximize(window.frame);
-            case WindowAction::center: return center(window.frame);
-            case WindowAction::start_dragging: return start_dragging(window.frame);
-            case WindowAction::reload: return reload(window.page);
-        }
-    });
+    return change(label, [action](Window& window) { gtk::act(window, action); });
 }
 
 common::Result<> GtkShell::resize(const std::string& label, Size size) {
@@ -400,10 +309,7 @@ common::Result<> GtkShell::resize(const std::string& label, Size size) {
 }
 
 common::Result<> GtkShell::move(const std::string& label, Position position) {
-    return change(label, [position](Window& window) {
-        if (window.hidden_at) window.hidden_at = position;
-        gtk_window_move(window.frame, position.x, position.y);
-    });
+    return change(label, [position](Window& window) { gtk::move(window, position); });
 }
 
 common::Result<> GtkShell::set_title(const std::string& label, const std::string& title) {
@@ -411,7 +317,7 @@ common::Result<> GtkShell::set_title(const std::string& label, const std::string
 }
 
 common::Result<> GtkShell::navigate(const std::string& label, const std::string& url) {
-    return change(label, [&](Window& window) { webkit_web_view_load_uri(window.page, url.c_str()); });
+    return change(label, [&](Window& window) { gtk::navigate(window, url); });
 }
 
 std::string GtkShell::version() const {

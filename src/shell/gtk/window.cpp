@@ -1,0 +1,111 @@
+#include "shell/gtk/window.hpp"
+
+#include <fmt/format.h>
+
+#include "shell/gtk/objects.hpp"
+
+namespace shell::gtk {
+namespace {
+
+Position position_of(GtkWindow* frame) {
+    Position position;
+    gtk_window_get_position(frame, &position.x, &position.y);
+    return position;
+}
+
+// A desktop may put a window elsewhere when it shows it again.
+void show(Window& window) {
+    if (window.hidden_at) gtk_window_move(window.frame, window.hidden_at->x, window.hidden_at->y);
+    window.hidden_at.reset();
+    gtk_widget_show(GTK_WIDGET(window.frame));
+}
+
+void hide(Window& window) {
+    if (gtk_widget_get_visible(GTK_WIDGET(window.frame))) window.hidden_at = position_of(window.frame);
+    gtk_widget_hide(GTK_WIDGET(window.frame));
+}
+
+void center(GtkWindow* frame) {
+    GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(frame));
+    if (!surface) return gtk_window_set_position(frame, GTK_WIN_POS_CENTER);  // when it is shown
+    GdkRectangle area;
+    gdk_monitor_get_workarea(gdk_display_get_monitor_at_window(gdk_window_get_display(surface), surface), &area);
+    Size size;
+    gtk_window_get_size(frame, &size.width, &size.height);
+    gtk_window_move(frame, area.x + (area.width - size.width) / 2, area.y + (area.height - size.height) / 2);
+}
+
+void start_dragging(GtkWindow* frame) {
+    GdkSeat* seat = gdk_display_get_default_seat(gdk_display_get_default());
+    Position pointer;
+    gdk_device_get_position(gdk_seat_get_pointer(seat), nullptr, &pointer.x, &pointer.y);
+    gtk_window_begin_move_drag(frame, GDK_BUTTON_PRIMARY, pointer.x, pointer.y, GDK_CURRENT_TIME);
+}
+
+// A page whose script never ends would not even notice that it is to go.
+void end_if_stuck(WebKitWebView* page) {
+    if (!webkit_web_view_get_is_web_process_responsive(page)) webkit_web_view_terminate_web_process(page);
+}
+
+}  // namespace
+
+// The frame shows its own until WebKit draws, and WebKit the page's until the page does.
+void set_background(const Window& window, uint32_t color) {
+    const std::string name = fmt::format("#{:06x}", color);
+    const Owned<GtkCssProvider> style(gtk_css_provider_new());
+    gtk_css_provider_load_from_data(style.get(), ("window { background: " + name + "; }").c_str(), -1, nullptr);
+    gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(window.frame)),
+                                   GTK_STYLE_PROVIDER(style.get()), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+    GdkRGBA parsed;
+    gdk_rgba_parse(&parsed, name.c_str());
+    webkit_web_view_set_background_color(window.page, &parsed);
+}
+
+WindowState state_of(const Window& window) {
+    const char* title = gtk_window_get_title(window.frame);
+    GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(window.frame));
+    const int flags = surface ? gdk_window_get_state(surface) : 0;
+
+    WindowState state;
+    state.title = title ? title : "";
+    state.position = window.hidden_at.value_or(position_of(window.frame));
+    gtk_window_get_size(window.frame, &state.size.width, &state.size.height);
+    state.scale = gtk_widget_get_scale_factor(GTK_WIDGET(window.frame));
+    state.visible = gtk_widget_get_visible(GTK_WIDGET(window.frame));
+    state.minimized = flags & GDK_WINDOW_STATE_ICONIFIED;
+    state.maximized = gtk_window_is_maximized(window.frame);
+    state.fullscreen = flags & GDK_WINDOW_STATE_FULLSCREEN;
+    state.focused = state.visible && gtk_window_is_active(window.frame);
+    state.decorated = gtk_window_get_decorated(window.frame);
+    state.resizable = gtk_window_get_resizable(window.frame);
+    return state;
+}
+
+void act(Window& window, WindowAction action) {
+    GtkWidget* widget = GTK_WIDGET(window.frame);
+    switch (action) {
+        case WindowAction::show: return show(window);
+        case WindowAction::hide: return hide(window);
+        case WindowAction::close: return gtk_widget_destroy(widget);
+        case WindowAction::focus: return gtk_widget_get_visible(widget) ? gtk_window_present(window.frame) : void();
+        case WindowAction::minimize: return gtk_window_iconify(window.frame);
+        case WindowAction::unminimize: return gtk_window_deiconify(window.frame);
+        case WindowAction::maximize: return gtk_window_maximize(window.frame);
+        case WindowAction::unmaximize: return gtk_window_unmaximize(window.frame);
+        case WindowAction::center: return center(window.frame);
+        case WindowAction::start_dragging: return start_dragging(window.frame);
+        case WindowAction::reload: end_if_stuck(window.page); return webkit_web_view_reload(window.page);
+    }
+}
+
+void move(Window& window, Position position) {
+    if (window.hidden_at) window.hidden_at = position;
+    gtk_window_move(window.frame, position.x, position.y);
+}
+
+void navigate(const Window& window, const std::string& url) {
+    end_if_stuck(window.page);
+    webkit_web_view_load_uri(window.page, url.c_str());
+}
+
+}  // namespace shell::gtk

@@ -1,0 +1,27 @@
+#pragma once
+// One window with its page, and what can be done with it. For the GTK thread.
+
+#include <webkit2/webkit2.h>
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "shell/shell.hpp"
+
+namespace shell::gtk {
+
+struct Window {
+    GtkWindow* frame;
+    WebKitWebView* page;
+    std::function<bool(const std::string& url)> may_navigate;
+    std::optional<Position> hidden_at = {};  // the desktop forgets where a window stood
+};
+
+void set_background(const Window& window, uint32_t color);
+WindowState state_of(const Window& window);
+void act(Window& window, WindowAction action);
+void move(Window& window, Position position);
+void navigate(const Window& window, const std::string& url);
+
+}  // namespace shell::gtk
