@@ -1,9 +1,9 @@
 # make run     builds quill and opens its window
 # make test    builds and runs all tests
-# make   downloads the real coding CLIs and runs one as the engine's core
+# make test-real-cli   downloads the real coding CLIs and runs one as the engine's core
 # make bench   measures what must stay fast
 
-.PHONY: run test test-sanitizers bench build
+.PHONY: run test test-real-cli test-sanitizers bench build
 
 run: build
 	@build/quill
@@ -28,3 +28,8 @@ test-sanitizers:
 	cmake -G Ninja -B build-thread -DQUILL_SANITIZE=thread
 	cmake --build build-thread --target test_common test_platform
 	ctest --test-dir build-thread --output-on-failure --tests-regex '^(common|platform)$$'
+
+test-real-cli:
+	cmake -G Ninja -B build
+	cmake --build build --target package_engine
+	tests/real_cli.sh build/resources

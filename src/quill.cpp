@@ -6,6 +6,7 @@
 #include "app/context/product.hpp"
 #include "app/inherited_environment.hpp"
 #include "app/program.hpp"
+#include "app/resources.hpp"
 #include "common/print.hpp"
 #include "platform/gio_desktop.hpp"
 #include "shell/gtk/gtk_shell.hpp"
@@ -24,7 +25,8 @@ common::Result<int> run(const std::vector<std::string>& arguments) {
     platform::Host host(platform::Environment::of_process(), desktop);
     host.environment.ensure_home_env();
 
-    const std::string folder = std::filesystem::current_path().string();
+    std::error_code error;  // the folder may be gone
+    const std::string folder = std::filesystem::current_path(error).string();
     TRY(const auto instance, app::SingleInstance::claim(host.folders.runtime_dir(), {arguments, folder}, host.clock));
     if (!instance) return 0;
 
@@ -32,7 +34,8 @@ common::Result<int> run(const std::vector<std::string>& arguments) {
                                                       .data_folder = host.folders.app_data_dir() / "webview",
                                                       .schemes = {{"app", find_page}}},
                                                      host.children));
-    app::Program program(host, *shell, {}, {.removed_environment = removed_environment});
+    app::Program program(host, *shell, {},
+                         {.removed_environment = removed_environment, .resources = app::find_resources()});
     instance->listen([&](const app::Start& start) { program.second_start(start); });
     // Nothing that still runs is worth waiting for: every document is replaced whole.
     _exit(program.run());

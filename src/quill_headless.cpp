@@ -7,6 +7,7 @@
 
 #include "app/inherited_environment.hpp"
 #include "app/program.hpp"
+#include "app/resources.hpp"
 #include "common/print.hpp"
 #include "platform/files.hpp"
 #include "shell/headless/headless_shell.hpp"
@@ -17,7 +18,8 @@ common::Result<state::Addresses> read_addresses(const std::vector<std::string>& 
     state::Addresses addresses;
     addresses.ui_port = 0;
     if (arguments.empty()) return addresses;
-    if (arguments.size() != 2 || arguments[0] != "--settings") return common::fail("usage: quill-headless [--settings FILE]");
+    if (arguments.size() != 2 || arguments[0] != "--settings")
+        return common::fail("usage: quill-headless [--settings FILE]");
     TRY(const std::string text, platform::read_file(arguments[1]));
     TRY(const common::Json json, common::parse_json(text));
     common::Json all = common::encode(addresses);
@@ -46,7 +48,10 @@ common::Result<int> run(const std::vector<std::string>& arguments) {
         shell.write(common::Json::Object{{"ready", true}, {"ui", program.page_origin()}});
     };
     app::Program program(host, shell, addresses,
-                         {.removed_environment = removed_environment, .watch_events = write_event, .on_ready = write_ready});
+                         {.removed_environment = removed_environment,
+                          .resources = app::find_resources(),
+                          .watch_events = write_event,
+                          .on_ready = write_ready});
     shell.on("advance", [&](const common::Json& order) {
         host.clock.advance(std::chrono::milliseconds(order["ms"].as_integer().value_or(0)));
     });

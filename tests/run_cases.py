@@ -11,9 +11,9 @@ A case is a folder with the file `talk`, read line by line:
     $ grep -q "ui: hello" "$LOG"                            tried until it succeeds
 
 HOME, LOG (the host log), DATA (the program's data folder) and UI (the pages' origin) are set for `$` lines, and replaced
-where they stand as $HOME and so on in the others. Beside `talk` may lie `home/`, copied to the home first, `environment`
-with KEY=value lines, and `settings.json`. At the end the input closes, and the program must leave with code 0 and without
-a process left over.
+where they stand as $HOME and so on in the others. Beside `talk` may lie `home/`, copied to the home first, `prepare`, a
+bash script that runs then, `environment` with KEY=value lines, and `settings.json`. At the end the input closes, and the
+program must leave with code 0 and without a process left over.
 """
 import concurrent.futures
 import json
@@ -21,6 +21,7 @@ import os
 import pathlib
 import re
 import shutil
+import signal
 import subprocess
 import sys
 import tempfile
@@ -90,12 +91,17 @@ def play(program_path, folder, root):
     if (folder / "environment").exists():
         environment |= dict(line.split("=", 1) for line in (folder / "environment").read_text().splitlines() if line)
     settings = json.loads((folder / "settings.json").read_text()) if (folder / "settings.json").exists() else {}
-    (root / "settings.json").write_text(json.dumps({"ui_port": 0} | settings))
+    settings = {"ui_port": 0, "shared_tmux_socket": str(root / "shared.sock")} | settings
+    (root / "settings.json").write_text(json.dumps(settings))
+    environment |= {"KESTREL_API_PORT": "0", "KESTREL_SHARED_TMUX_SOCKET": settings["shared_tmux_socket"]}
 
+    values = {"HOME": str(home), "LOG": str(home / ".local/state/Tessel/Logs/host.log"),
+              "DATA": str(home / ".local/share/tessel.wyf.app"), "TESTS": str(CASES.parent)}
+    if (folder / "prepare").exists():
+        subprocess.run(["bash", "-e", folder / "prepare"], env=environment | values, check=True)
     with open(root / "errors", "w") as errors:
         program = Program([program_path, "--settings", str(root / "settings.json")], environment, errors)
-    values = {"HOME": str(home), "LOG": str(home / ".local/state/Tessel/Logs/host.log"),
-              "DATA": str(home / ".local/share/tessel.wyf.app"), "PID": str(program.process.pid)}
+    values["PID"] = str(program.process.pid)
     try:
         values["UI"] = program.take({"ready": True})["ui"]
         for number, line in enumerate((folder / "talk").read_text().splitlines(), 1):
@@ -123,11 +129,27 @@ def play(program_path, folder, root):
         code = program.process.wait(LIMIT)
         if code != 0:
             raise Failure(f"{folder.name}: the program left with code {code}")
+        if left := processes_of(root):
+            raise Failure(f"{folder.name}: left over are\n  " + "\n  ".join(left.values()))
     except subprocess.TimeoutExpired:
         raise Failure(f"{folder.name}: the program does not leave") from None
     finally:
         program.process.kill()
         program.process.wait()
+        for process in processes_of(root):
+            os.kill(process, signal.SIGKILL)
+
+
+def processes_of(root):
+    """Command lines of the processes whose home lies there, by id."""
+    found = {}
+    for process in pathlib.Path("/proc").glob("[0-9]*"):
+        try:
+            if f"\0HOME={root}/home\0".encode() in b"\0" + (process / "environ").read_bytes():
+                found[int(process.name)] = (process / "cmdline").read_bytes().replace(b"\0", b" ").decode(errors="replace")
+        except OSError:
+            pass
+    return found
 
 
 def run_until_it_succeeds(command, environment):

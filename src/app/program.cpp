@@ -19,20 +19,32 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       start_(std::move(start)),
       redaction_(addresses_.cloud_token_prefix),
       log_(host, redaction_, version),
+      boot_(host, log_.app_session_id()),
       events_(tasks_, start_.watch_events),
       network_(host),
       ui_log_(host.clock),
       recovery_(host.clock, tasks_, shell, ui_log_, [this] { return page_origin(); }),
-      navigation_(addresses_, [](const common::Url&) { return false; }, host.desktop, tasks_),
+      navigation_(
+          addresses_, [](const common::Url&) { return false; }, host.desktop, tasks_),
       user_files_(host),
       ui_server_(UiServer::start(host.clock, addresses_.ui_port)),
+      agent_({host, tasks_, events_, network_, boot_},
+             {.resources = start_.resources,
+              .shared_tmux_socket = addresses_.shared_tmux_socket,
+              .app_session_id = log_.app_session_id(),
+              .shown = {.version = std::string(version),
+                        .show_first_run_notice = [this] { show_first_run_notice(); },
+                        .hide_first_run_notice =
+                            [this] { (void)shell_.act("first-run-notice", shell::WindowAction::close); }}}),
       dispatcher_(table_, {.local_ui = page_origin()}, tasks_) {
     if (!start_.removed_environment.empty())
-        common::print_error("env-scrub: stripped inherited session env: " + common::join(start_.removed_environment, ","));
+        common::print_error("env-scrub: stripped inherited session env: " +
+                            common::join(start_.removed_environment, ","));
     add_commands();
 }
 
 Program::~Program() {
+    agent_.request_stop();
     tasks_.request_stop();
     tasks_.join();
 }
@@ -43,6 +55,7 @@ std::string Program::page_origin() const {
 
 void Program::add_commands() {
     logging::add_commands(table_, ui_log_, host_);
+    agent_.add_commands(table_);
     table_.add("login_path_edits", {}, [this] { return state::query_login_path_profiles(host_.environment); });
     table_.add("native_crash_opt_out", {"optOut"},
                [this](bool opt_out) { return state::write_crash_report_choice(host_.folders, {opt_out}); });
@@ -55,8 +68,9 @@ void Program::add_commands() {
     add_opener_operations(table_, host_.desktop);
     add_path_operations(table_, host_);
     add_deep_link_operations(table_, [] { return std::nullopt; });
-    add_window_operations(table_, shell_,
-                          [this](const std::string& label) { on_window_event(label, shell::WindowEvent::close_requested); });
+    add_window_operations(table_, shell_, [this](const std::string& label) {
+        on_window_event(label, shell::WindowEvent::close_requested);
+    });
     add_refusals(table_);
 }
 
@@ -64,21 +78,25 @@ int Program::run() {
     tasks_.run("set-up", [this](std::stop_token stop) {
         if (const auto outcome = set_up(stop); !outcome) {
             common::print_error("the program could not start: " + outcome.error().text);
-            quit(1);
+            quit(1, supervision::EngineStop::AtQuit::stop_engine);
         }
     });
     return shell_.run({
         .on_call = [this](shell::Call call) { dispatcher_.handle(std::move(call)); },
         .on_window_event =
             [this](const std::string& label, shell::WindowEvent event) {
-                tasks_.run_in_order("window events", "window-event", [=, this](std::stop_token) { on_window_event(label, event); });
+                tasks_.run_in_order("window events", "window-event",
+                                    [=, this](std::stop_token) { on_window_event(label, event); });
             },
         .on_page_load =
             [this](const std::string& label, shell::PageLoad load) {
                 if (load == shell::PageLoad::started) user_files_.close_all(label);
             },
         .on_page_crash = [this](const std::string& label) { recovery_.recover_dead_content_process(label); },
-        .on_quit_requested = [this] { tasks_.run("quit", [this](std::stop_token) { quit(0); }); },
+        .on_quit_requested =
+            [this] {
+                tasks_.run("quit", [this](std::stop_token) { quit(0, supervision::EngineStop::AtQuit::stop_engine); });
+            },
     });
 }
 
@@ -100,8 +118,10 @@ void Program::second_start(const app::Start&) {
     (void)shell_.act("main", shell::WindowAction::focus);
 }
 
-void Program::quit(int code) {
+void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     if (quitting_.exchange(true)) return;
+    agent_.stop.leave_engine(engine);
+    host_.children.end_runs(common::TimeLimit(host_.clock, 2s).token());
     log_.flush_barrier(common::TimeLimit(host_.clock, 250ms).token());
     shell_.end(code);
 }

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "app/agent.hpp"
 #include "app/navigation.hpp"
 #include "app/operations/user_files.hpp"
 #include "app/single_instance.hpp"
@@ -14,6 +15,7 @@
 #include "app/webview_recovery.hpp"
 #include "commands/dispatcher.hpp"
 #include "common/tasks.hpp"
+#include "logging/boot_record.hpp"
 #include "logging/host_log.hpp"
 #include "logging/ui_log.hpp"
 #include "platform/host.hpp"
@@ -29,6 +31,7 @@ public:
     struct Start {
         // Names of the variables that an agent session had left in the environment.
         std::vector<std::string> removed_environment;
+        std::filesystem::path resources;  // the program's read-only files
         shell::Events::Watch watch_events = {};
         std::function<void(const Program&)> on_ready = {};  // the main window is there
     };
@@ -48,8 +51,8 @@ private:
     void add_commands();
 
     void on_window_event(const std::string& label, shell::WindowEvent event);
-    void show_main_window();
-    void quit(int code);
+    void quit(int code, supervision::EngineStop::AtQuit engine);
+    void show_first_run_notice();
 
     platform::Host& host_;
     shell::Shell& shell_;
@@ -58,6 +61,7 @@ private:
 
     const logging::Redaction redaction_;
     logging::HostLog log_;
+    logging::BootRecorder boot_;
     common::Tasks tasks_;
     shell::Events events_;
     platform::NetworkEnvironment network_;
@@ -66,6 +70,7 @@ private:
     Navigation navigation_;
     UserFiles user_files_;
     const common::Result<std::unique_ptr<UiServer>> ui_server_;
+    Agent agent_;
     commands::Table table_;
     const commands::Dispatcher dispatcher_;
     std::atomic<bool> quitting_ = false;

@@ -6,34 +6,52 @@
 #include "app/program.hpp"
 #include "app/start_script.js.hpp"
 #include "common/print.hpp"
+#include "common/text.hpp"
 
 namespace app {
 
 common::Result<> Program::set_up(std::stop_token stop) {
     if (!ui_server_) return show_start_up_error(ui_server_.error(), stop);
     network_.warm_up();
+    agent_.launch.launch_packaged_engine(stop);
     CHECK(open_main_window());
+    boot_.set_host_status("ready");
     if (start_.on_ready) start_.on_ready(*this);
     return {};
 }
 
+namespace {
+
+std::string describe(const common::Error& error) {
+    switch (error.kind) {
+        case common::ErrorKind::address_in_use: return "address in use";
+        case common::ErrorKind::address_not_available: return "address not available";
+        case common::ErrorKind::permission_denied: return "permission denied";
+        default: return error.text;
+    }
+}
+
+}  // namespace
+
 common::Result<> Program::show_start_up_error(const common::Error& error, std::stop_token stop) {
     const std::string port = std::to_string(addresses_.ui_port);
     const bool in_use = error.kind == common::ErrorKind::address_in_use;
-    const std::string reason = in_use ? "address in use" : error.text;
+    const std::string reason = describe(error);
     common::print_error("[localhost-server] port " + port + " could not be bound (" + reason +
                         "); showing the startup error, then quitting");
     const std::string beginning = "Tessel shows its window from port " + port + " on this Mac, and ";
-    shell_.ask({.kind = shell::Dialog::Kind::error,
-                .title = "Tessel can't open",
-                .message = beginning + (in_use ? "another app is already using that port.\n\nUsually it is another copy of "
-                                                 "Tessel that is still running. Quit it, or the app using port " +
-                                                     port + ", then open Tessel again."
-                                               : "could not open that port (" + reason +
-                                                     ").\n\nOpen Tessel again. If it still can't open, restart this Mac."),
-                .buttons = {"Quit Tessel"}},
-               stop);
-    quit(1);
+    shell_.ask(
+        {.kind = shell::Dialog::Kind::error,
+         .title = "Tessel can't open",
+         .message = beginning + (in_use ? "another app is already using that port.\n\nUsually it is another copy of "
+                                          "Tessel that is still running. Quit it, or the app using port " +
+                                              port + ", then open Tessel again."
+                                        : "could not open that port (" + reason +
+                                              ").\n\nOpen Tessel again. If it still can't open, restart this Mac."),
+         .buttons = {"Quit Tessel"}},
+        stop);
+    // Whoever has the port may be another copy of the program, and the engine its own.
+    quit(1, supervision::EngineStop::AtQuit::keep_engine);
     return {};
 }
 
@@ -47,7 +65,30 @@ shell::Size first_size(const std::optional<shell::Monitor>& monitor) {
             std::max(std::min(logical(monitor->size.height) - 130, 1100), 480)};
 }
 
+constexpr std::string_view first_run_notice = R"(<!doctype html>
+<meta charset="utf-8">
+<title>Tessel</title>
+<style>
+    body { font: 15px/1.5 system-ui, sans-serif; text-align: center; margin: 0; height: 100vh;
+           display: grid; place-content: center; padding: 0 18px; box-sizing: border-box; color: #202020; background: white }
+</style>
+<p>Tessel is getting ready</p>
+<p>Setting up after an install or an update takes a few minutes. This window closes by itself.</p>
+)";
+
 }  // namespace
+
+void Program::show_first_run_notice() {
+    const auto outcome = shell_.open_window({
+        .label = "first-run-notice",
+        .title = std::string(product_name),
+        .url = "data:text/html," + common::percent_encode_component(first_run_notice),
+        .size = {460, 150},
+        .background = 0xffffff,
+        .may_navigate = [](const std::string& url) { return url.starts_with("data:"); },
+    });
+    if (!outcome) common::print_error("first-run-notice: could not create the window");
+}
 
 common::Result<> Program::open_main_window() {
     return shell_.open_window({

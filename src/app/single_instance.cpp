@@ -25,7 +25,7 @@ using namespace std::chrono_literals;
 struct Address {
     Address(int folder) {
         address.sun_family = AF_UNIX;
-        snprintf(address.sun_path, sizeof address.sun_path, "/proc/self/fd/%d/instance.sock", folder);
+        snprintf(address.sun_path, sizeof address.sun_path, "/proc/self/fd/%d/quill.sock", folder);
     }
     const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&address); }
     sockaddr_un address{};
@@ -72,7 +72,7 @@ common::Result<std::unique_ptr<SingleInstance>> SingleInstance::claim(const std:
     std::filesystem::create_directories(folder, error);
     const int directory = open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
     if (directory < 0) return platform::system_failure("could not open " + folder.string(), errno);
-    const int lock = openat(directory, "instance.lock", O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    const int lock = openat(directory, "quill.lock", O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (lock < 0) {
         const int number = errno;
         close(directory);
@@ -92,11 +92,11 @@ common::Result<std::unique_ptr<SingleInstance>> SingleInstance::claim(const std:
     }
 
     const int descriptor = new_socket();
-    unlinkat(directory, "instance.sock", 0);
+    unlinkat(directory, "quill.sock", 0);
     const bool bound = bind(descriptor, Address(directory).get(), sizeof(sockaddr_un)) == 0;
     const int number = errno;
     if (bound) {
-        fchmodat(directory, "instance.sock", 0600, 0);
+        fchmodat(directory, "quill.sock", 0600, 0);
         ::listen(descriptor, 16);
     }
     close(directory);

@@ -21,8 +21,8 @@ struct Start {
 class SingleInstance {
 public:
     // Null when another instance runs and has taken over this start.
-    static common::Result<std::unique_ptr<SingleInstance>> claim(const std::filesystem::path& folder, const Start& start,
-                                                                 common::Clock& clock);
+    static common::Result<std::unique_ptr<SingleInstance>> claim(const std::filesystem::path& folder,
+                                                                 const Start& start, common::Clock& clock);
     ~SingleInstance();
 
     // Called for every later start, on a thread of its own. Those that came before are delivered now.

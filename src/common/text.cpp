@@ -159,6 +159,13 @@ std::string_view first_characters(std::string_view text, size_t count) {
     return text.substr(0, end);
 }
 
+std::optional<uint64_t> parse_unsigned(std::string_view text) {
+    if (text.starts_with('+')) text.remove_prefix(1);
+    uint64_t number = 0;
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
+    return !text.empty() && end == text.end() && error == std::errc() ? std::optional(number) : std::nullopt;
+}
+
 std::string lower_ascii(std::string_view text) {
     std::string result(text);
     for (char& c : result)

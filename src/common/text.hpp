@@ -1,6 +1,8 @@
 #pragma once
 // Texts are UTF-8. Blanks are Unicode's, also where a text is trimmed or split; limits count characters, not bytes.
 
+#include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -32,6 +34,8 @@ std::string replace_all(std::string text, std::string_view from, std::string_vie
 
 size_t count_characters(std::string_view text);
 std::string_view first_characters(std::string_view text, size_t count);
+
+std::optional<uint64_t> parse_unsigned(std::string_view text);  // decimal digits; one "+" may stand before them
 
 std::string lower_ascii(std::string_view text);
 bool equals_ignoring_ascii_case(std::string_view one, std::string_view other);

@@ -1,8 +1,6 @@
 #include "platform/children.hpp"
 
-#include <poll.h>
 #include <signal.h>
-#include <sys/eventfd.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 
@@ -17,40 +15,11 @@
 #include "common/bug.hpp"
 #include "common/text.hpp"
 #include "common/wait.hpp"
-#include "platform/files.hpp"
 #include "platform/spawn.hpp"
+#include "platform/wake.hpp"
 
 namespace platform {
 namespace {
-
-// Ends a poll() from another thread.
-class Wake {
-public:
-    static common::Result<Wake> create() {
-        Wake wake;
-        wake.event_ = Descriptor(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
-        if (!wake.event_) return common::fail(system_error_text(errno), system_error_kind(errno));
-        return wake;
-    }
-    void notify() { ::eventfd_write(event_.get(), 1); }
-    void clear() {
-        eventfd_t count;
-        ::eventfd_read(event_.get(), &count);
-    }
-    pollfd wait() const { return {event_.get(), POLLIN, 0}; }
-
-private:
-    Wake() = default;
-    Descriptor event_;
-};
-
-// Writes what the pipe takes and shortens the text by it; false when nobody reads it any more.
-bool write_some(const Descriptor& pipe, std::string_view& text) {
-    const ssize_t count = ::write(pipe.get(), text.data(), text.size());
-    if (count < 0) return errno == EAGAIN || errno == EINTR;
-    text.remove_prefix(static_cast<size_t>(count));
-    return true;
-}
 
 // A process and what goes through its pipes. Belongs to one thread at a time.
 class Conversation {
@@ -202,15 +171,7 @@ public:
 
     bool write(std::string_view text, std::stop_token stop) override {
         const auto guard = input_mutex_.lock(stop);
-        auto wake = Wake::create();
-        if (!guard || !input_ || !wake) return false;
-        const std::stop_callback on_stop(stop, [&] { wake->notify(); });
-        while (!text.empty()) {
-            pollfd waits[] = {wake->wait(), {process_.handle().get(), POLLIN, 0}, {input_.get(), POLLOUT, 0}};
-            if (::poll(waits, std::size(waits), -1) < 0) continue;
-            if (waits[0].revents || waits[1].revents || !write_some(input_, text)) return false;
-        }
-        return true;
+        return guard && input_ && write_input(process_, input_, text, stop);
     }
 
     void close_input() override {
@@ -258,6 +219,11 @@ common::Failure in_step(std::string_view step, const common::Error& error) {
 struct Children::State {
     const Environment& environment;
     Caretaker caretaker;
+
+    std::stop_source leaving;
+    std::mutex mutex;
+    std::condition_variable_any changed;
+    int runs = 0;  // guarded by mutex
 };
 
 Children::Children(const Environment& environment) : state_(std::make_unique<State>(environment)) {
@@ -268,7 +234,15 @@ Children::~Children() = default;
 
 common::Result<Output> Children::run(const Command& command, std::stop_token stop, AtStop at_stop) {
     const common::Failure stopped = common::fail("stopped", common::ErrorKind::stopped);
-    if (stop.stop_requested()) return stopped;
+    const std::stop_token leaving = state_->leaving.get_token();
+    if (stop.stop_requested() || leaving.stop_requested()) return stopped;
+    const auto count = [this](int change) {
+        std::scoped_lock lock(state_->mutex);
+        state_->runs += change;
+        state_->changed.notify_all();
+    };
+    count(1);
+    const std::shared_ptr<void> counted(nullptr, [&](void*) { count(-1); });
     auto wake = Wake::create();
     if (!wake) return in_step("spawn", wake.error());
     auto spawned = spawn(command, state_->environment.all(), {.input = !command.input.empty(), .outputs = true});
@@ -280,6 +254,7 @@ common::Result<Output> Children::run(const Command& command, std::stop_token sto
     });
     {
         const std::stop_callback on_stop(stop, [&] { wake->notify(); });
+        const std::stop_callback on_leaving(leaving, [&] { wake->notify(); });
         while (!child.ended() && !go_on({&child, 1}, *wake)) {
         }
     }
@@ -296,6 +271,12 @@ common::Result<Output> Children::run(const Command& command, std::stop_token sto
     return output;
 }
 
+void Children::end_runs(std::stop_token stop) {
+    state_->leaving.request_stop();
+    std::unique_lock lock(state_->mutex);
+    state_->changed.wait(lock, stop, [this] { return state_->runs == 0; });
+}
+
 common::Result<std::unique_ptr<Child>> Children::start(const Command& command, OnOutput on_output, bool keep_input) {
     if (keep_input && !command.input.empty()) common::bug("a child's input is either given or kept open");
     TRY(Wake wake, Wake::create());
@@ -306,6 +287,12 @@ common::Result<std::unique_ptr<Child>> Children::start(const Command& command, O
         common::guarded([&] { on_output(stream, text); });
     });
     return std::make_unique<StartedChild>(std::move(child), std::move(input), std::move(wake), state_->caretaker);
+}
+
+void Children::reap_later(std::unique_ptr<Process> process) {
+    Spawned spawned;
+    spawned.process = std::move(process);
+    state_->caretaker.take(Conversation(std::move(spawned), {}, {}));
 }
 
 common::Result<Output> run_with_timeout(Children& children, common::Clock& clock, const Command& command,

@@ -69,6 +69,8 @@ public:
     virtual void close_input() = 0;
 };
 
+class Process;
+
 class Children {
 public:
     explicit Children(const Environment& environment);
@@ -78,11 +80,18 @@ public:
     // "wait failed: ...".
     common::Result<Output> run(const Command& command, std::stop_token stop, AtStop at_stop = AtStop::end_tree);
 
+    // For the program's end: stops what run() waits for, as each caller chose, and every later run. Returns when that is
+    // done, or with the stop request.
+    void end_runs(std::stop_token stop);
+
     // `on_output` gets each piece as it comes, on a thread of the child's; without it the output goes nowhere. The
     // child's input stays open for write() when `keep_input`, and the command's own must be empty then. The failure's
     // text is the system's.
     using OnOutput = std::function<void(Stream, std::string_view)>;
     common::Result<std::unique_ptr<Child>> start(const Command& command, OnOutput on_output, bool keep_input = false);
+
+    // For a child that was started another way, and that nobody waits for any more.
+    void reap_later(std::unique_ptr<Process> process);
 
 private:
     struct State;

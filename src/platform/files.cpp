@@ -103,6 +103,8 @@ common::Result<std::optional<std::string>> read_file_if_present(const Path& path
     return std::optional(std::move(text));
 }
 
+common::Json read_json(const Path& path) { return common::parse_json(read_file(path).value_or("")).value_or({}); }
+
 common::Result<> write_file_atomic(const Path& path, std::string_view bytes, std::filesystem::perms mode_of_new) {
     TRY(const Path target, behind_links(path));
     if (const Path folder = target.parent_path(); !folder.empty()) {

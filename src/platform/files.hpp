@@ -26,6 +26,9 @@ common::Result<std::string> read_file(const std::filesystem::path& path);
 // Nothing when the file does not exist.
 common::Result<std::optional<std::string>> read_file_if_present(const std::filesystem::path& path);
 
+// For documents that only others write: a missing or damaged one is null, which has no members.
+common::Json read_json(const std::filesystem::path& path);
+
 // Writes a private sibling, flushes it and renames it over the target, or over the file that a link names. Missing
 // folders are made. A new file gets mode 0600 unless another is given; an existing one keeps its own.
 common::Result<> write_file_atomic(const std::filesystem::path& path, std::string_view bytes,

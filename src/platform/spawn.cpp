@@ -14,6 +14,7 @@ extern "C" {  // which the header of this system forgets
 
 #include "platform/files.hpp"
 #include "platform/processes.hpp"
+#include "platform/wake.hpp"
 
 namespace platform {
 namespace {
@@ -74,7 +75,8 @@ bool send_kill(const Descriptor& process) { return ::pidfd_send_signal(process.g
 
 }  // namespace
 
-common::Result<Spawned> spawn(const Command& command, Variables variables, Piped piped) {
+common::Result<Spawned> spawn(const Command& command, Variables variables, Piped piped,
+                              const std::filesystem::path& terminal) {
     for (const std::string& name : command.removed_environment) variables.erase(name);
     for (const auto& [name, value] : command.environment) variables.insert_or_assign(name, value);
 
@@ -99,6 +101,11 @@ common::Result<Spawned> spawn(const Command& command, Variables variables, Piped
     Preparation preparation;
     std::vector<Descriptor> childs_ends;
     const auto connect = [&](int stream, bool is_piped, Descriptor& ours) -> common::Result<> {
+        if (!terminal.empty()) {
+            // The first one that a new session opens becomes its own.
+            posix_spawn_file_actions_addopen(&preparation.actions, stream, terminal.c_str(), O_RDWR, 0);
+            return {};
+        }
         if (!is_piped) {
             const bool has_file = stream != STDIN_FILENO && !command.output_file.empty();
             posix_spawn_file_actions_addopen(&preparation.actions, stream,
@@ -140,6 +147,25 @@ common::Result<Spawned> spawn(const Command& command, Variables variables, Piped
     }
     spawned.process = std::make_unique<Process>(id, std::move(handle));
     return spawned;
+}
+
+bool write_some(const Descriptor& input, std::string_view& text) {
+    const ssize_t count = ::write(input.get(), text.data(), text.size());
+    if (count < 0) return errno == EAGAIN || errno == EINTR;
+    text.remove_prefix(static_cast<size_t>(count));
+    return true;
+}
+
+bool write_input(const Process& process, const Descriptor& input, std::string_view text, std::stop_token stop) {
+    auto wake = Wake::create();
+    if (!wake) return false;
+    const std::stop_callback on_stop(stop, [&] { wake->notify(); });
+    while (!text.empty()) {
+        pollfd waits[] = {wake->wait(), {process.handle().get(), POLLIN, 0}, {input.get(), POLLOUT, 0}};
+        if (::poll(waits, std::size(waits), -1) < 0) continue;
+        if (waits[0].revents || waits[1].revents || !write_some(input, text)) return false;
+    }
+    return true;
 }
 
 common::Result<Exit> Process::reap() {

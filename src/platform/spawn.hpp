@@ -49,7 +49,14 @@ struct Piped {
     bool outputs = false;
 };
 
-// `variables` are those that `command` changes. The failure's text is the system's.
-common::Result<Spawned> spawn(const Command& command, Variables variables, Piped piped);
+// `variables` are those that `command` changes. With the device of a terminal, that is what all streams are, and what
+// controls the session. The failure's text is the system's.
+common::Result<Spawned> spawn(const Command& command, Variables variables, Piped piped,
+                              const std::filesystem::path& terminal = {});
+
+// Writes what an input that never blocks takes, and shortens the text by it. False when nobody reads it any more.
+bool write_some(const Descriptor& input, std::string_view& text);
+// Writes all of it. False when the process ends or closes its input, or when the stop request comes first.
+bool write_input(const Process& process, const Descriptor& input, std::string_view text, std::stop_token stop);
 
 }  // namespace platform

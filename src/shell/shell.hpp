@@ -30,14 +30,14 @@ struct WindowSpec {
     std::string title;
     std::string url;
     Size size{800, 600};   // logical pixels, as all sizes and positions here
-    Size minimum_size;
+    Size minimum_size = {};
     uint32_t background = 0x191919;  // behind the page until it has painted
     bool visible = true;
-    std::string start_script;  // runs in the window's own page before any script of its own
+    std::string start_script = {};  // runs in the window's own page before any script of its own
     // Decides on the main thread whether the window may show this address.
-    std::function<bool(const std::string& url)> may_navigate;
+    std::function<bool(const std::string& url)> may_navigate = {};
     // The page asks for another window. None is opened.
-    std::function<void(const std::string& url)> on_new_window;
+    std::function<void(const std::string& url)> on_new_window = {};
 };
 
 struct WindowState {

@@ -1,0 +1,64 @@
+// What the engine's services are and how they do. The sidecar supervisor publishes it, and starts again what has died.
+
+import { execFile } from "node:child_process";
+import { renameSync, writeFileSync } from "node:fs";
+import { hostname } from "node:os";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const API_PORT = 7843;
+
+export const SERVICES = [
+    { id: "core", name: "Agent core" },
+    { id: "gateway", name: "Gateway", port: API_PORT },
+];
+
+const engine = dirname(fileURLToPath(import.meta.url));
+
+// Runs a script of the engine; its output, also when it fails.
+export function runScript(name, ...args) {
+    const bash = process.env.KESTREL_BASH || "bash";
+    const options = { timeout: 60000, killSignal: "SIGKILL" };
+    return new Promise((resolve) => {
+        execFile(bash, [join(engine, name), ...args], options, (_, output) => resolve(output));
+    });
+}
+
+export function replaceFile(path, text) {
+    writeFileSync(path + ".new", text, { mode: 0o600 });
+    renameSync(path + ".new", path);
+}
+
+// What the control script says of each service: [{ id, name, pid, status }].
+export async function probeServices() {
+    const lines = (await runScript("kestrel-ctl.sh", "status")).split("\n");
+    const status = Object.fromEntries(lines.map((line) => line.split("=")));
+    return SERVICES.map(({ id, name }) => {
+        const pid = Number(status[`${id}_pid`]) || null;
+        return { id, name, pid, status: pid ? "running" : "stopped" };
+    });
+}
+
+export function servicesDocument(services, now) {
+    const seconds = Math.floor(now / 1000);
+    return {
+        schema_version: 1,
+        emitted_at: seconds,
+        host: hostname(),
+        services: services.map((service) => ({ ...service, last_check_at: seconds })),
+    };
+}
+
+export function supervisorDocument(services, now, signedIn) {
+    const records = services.map(({ id, status }) => [id, { lifecycle: { verdict: status, at: now } }]);
+    return {
+        schemaVersion: 1,
+        emittedAt: now,
+        heartbeatAt: now,
+        supervisorPid: process.pid,
+        appSessionId: process.env.KESTREL_APP_SESSION_ID ?? null,
+        ownership: "bundled",
+        signedIn,
+        services: Object.fromEntries(records),
+    };
+}

@@ -1,0 +1,12 @@
+# Runs the machine's own $program in place of the wrapper that sources this. Wrappers, of this engine or of any other
+# tool, are scripts, so the first real program on the PATH is the one. It keeps the wrapper's name: that is how the
+# engine's processes are told from others, and how Python finds a virtual environment that was made with it.
+IFS=: read -ra folders <<<"$PATH:/usr/local/bin:/usr/bin:/bin"
+for folder in "${folders[@]}"; do
+    candidate=$folder/$program
+    if [[ -f $candidate && -x $candidate ]] && LC_ALL=C read -rN4 magic 2>/dev/null <"$candidate" && [[ $magic == $'\x7fELF' ]]; then
+        exec -a "$0" "$candidate" "$@"
+    fi
+done
+echo "$program is not installed on this machine" >&2
+exit 127

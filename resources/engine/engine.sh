@@ -1,0 +1,96 @@
+# Where the engine's things lie, and how its parts are started and ended. The engine's scripts source this.
+
+set -uo pipefail
+engine=$(cd "$(dirname "${BASH_SOURCE[0]}")" && pwd)
+data=${KESTREL_APP_SUPPORT:-${XDG_DATA_HOME:-~/.local/share}/tessel.wyf.app}
+workspace=${KESTREL_WORKSPACE_DIR:-$data/workspace}
+run=$data/run
+socket=${KESTREL_TMUX_SOCKET:-$run/tmux.sock}
+session=kestrel-core
+python=$engine/runtime/python/bin/python3
+supervisor=("$data/workspace/state/backend-supervisor.pid" "$engine/sidecar-supervisor.mjs") # as running() wants them
+gateway=("$run/gateway.pid" "$engine/kestrel/src/remote-gateway-bridge.py")
+mkdir -p "$run" "$data/workspace/state" "$workspace"/{state,logs}
+
+refuse() { # exit code, reason
+    echo "launch-kestrel: $2"
+    echo "start-cli: refusing to launch: $2"
+    exit "$1"
+}
+
+# A program that outlives its starter must not keep the starter's locks and pipes.
+close_inherited() {
+    local descriptor
+    for descriptor in /proc/self/fd/*; do
+        ((${descriptor##*/} > 2)) && eval "exec ${descriptor##*/}>&-"
+    done
+    return 0
+}
+
+start_daemon() { # name of its log, program, arguments ...
+    local log=$workspace/logs/$1.log
+    shift
+    (close_inherited && exec setsid "$@" </dev/null >"$log" 2>&1) &
+}
+
+command_line() { # process id; empty when it is gone
+    tr '\0' ' ' 2>/dev/null <"/proc/$1/cmdline"
+}
+
+# The process that a pid file names, as long as it is still the program that wrote the file.
+running() { # pid file, text of its command line
+    local pid
+    pid=$(cat "$1" 2>/dev/null) && [[ $pid && $(command_line "$pid") == *"$2"* ]] && echo "$pid"
+} 2>/dev/null
+
+end_process() { # process id; it may ignore a request, but not for ever
+    local signal
+    for signal in TERM KILL; do
+        kill -"$signal" "$1" 2>/dev/null
+        for _ in {1..50}; do
+            [[ $(command_line "$1") ]] || return 0
+            sleep 0.1
+        done
+    done 2>/dev/null
+}
+
+# The program starts a supervisor itself, to which it can talk; that one replaces this one.
+start_supervisor() {
+    running "${supervisor[@]}" >/dev/null && return
+    start_daemon supervisor env WYF_CLOUD_SESSION_STDIN=0 KESTREL_NO_CORE=1 \
+        "$engine/runtime/node/bin/node" "${supervisor[1]}"
+}
+
+start_gateway() {
+    running "${gateway[@]}" >/dev/null && return
+    start_daemon gateway "$python" "${gateway[1]}"
+    for _ in {1..100}; do
+        running "${gateway[@]}" >/dev/null && return
+        sleep 0.1
+    done
+    echo "the gateway did not start: $(tail -n 1 "$workspace/logs/gateway.log")" >&2
+    return 1
+}
+
+on_tmux() { # the user's own tmux settings are not for the core
+    timeout 10 "$engine/bin/tmux" -u -f /dev/null -S "$socket" "$@"
+}
+
+core_pid() { # none when no core runs
+    local pid dead
+    read -r pid dead < <(on_tmux display-message -p -t "=$session:" '#{pane_pid} #{pane_dead}' 2>/dev/null)
+    [[ ${dead-} == 0 ]] && echo "$pid"
+}
+
+stop_core() {
+    local pid
+    pid=$(core_pid)
+    on_tmux kill-session -t "=$session" 2>/dev/null
+    [[ -z $pid ]] || end_process "$pid"
+}
+
+# Tests change here what the engine does: the file may exit, print, wait or define anew what stands above. It sees the
+# script in $0 and the verb in $1.
+if [[ -f $run/engine-behaviour ]]; then
+    source "$run/engine-behaviour"
+fi

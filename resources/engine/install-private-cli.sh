@@ -1,0 +1,83 @@
+#!/bin/bash
+# install-private-cli.sh claude|codex VERSION
+#
+# Brings a coding CLI into the program's own store, DATA/cli. It comes from the npm registry as a package of one
+# executable or more for this machine, and is taken only when it has the SHA-256 digest that the program expects:
+# CLAUDE_SHA256_LINUX_X64 (of the executable), CODEX_SHA256_LINUX_X64 (of the whole package), or …_ARM64.
+#
+# Exit codes: 0 it is installed; 2 called wrongly; 3 the download failed; 4 it has another digest; 5 there is none for
+# this machine; 6 no npm; 7 no digest given.
+
+source "$(dirname "$0")/engine.sh"
+
+say() {
+    echo "install-private-cli: $*"
+}
+fail() { # exit code, reason
+    say "$2" >&2
+    exit "$1"
+}
+check_digest() { # file
+    [[ $(sha256sum "$1" | cut -d ' ' -f 1) == "$digest" ]] ||
+        fail 4 "$kind $version is not what it should be; nothing was installed"
+}
+
+kind=${1-} version=${2-}
+case $(uname -m) in
+    x86_64) platform=x64 ;;
+    aarch64) platform=arm64 ;;
+    *) fail 5 "there is no $kind for this machine" ;;
+esac
+case $kind in
+    claude) package=@anthropic-ai/claude-code-linux-$platform@$version ;;
+    codex) package=@openai/codex@$version-linux-$platform ;;
+    *) fail 2 "there is no CLI '$kind'" ;;
+esac
+digest_name=${kind^^}_SHA256_LINUX_${platform^^}
+digest=${!digest_name-}
+[[ $digest ]] || fail 7 "$digest_name is not set"
+command -v npm >/dev/null || fail 6 "npm is not installed"
+
+# One installation at a time. The system takes the lock back when its holder dies; the folder tells others who it is.
+store=$data/cli/$kind
+mkdir -p "$store/bin"
+exec 8<"$data/cli"
+if ! flock -n 8; then
+    say "waiting for another installation"
+    flock 8
+fi
+lock=$data/cli/.install.lock
+rm -rf "$lock" "$data/cli"/.download.*
+mkdir "$lock"
+echo $$ >"$lock/pid"
+download=$(mktemp -d "$data/cli/.download.XXXXXX")
+trap 'rm -rf "$lock" "$download"' EXIT
+
+say "downloading $kind $version"
+npm pack --silent --cache "$download/cache" --pack-destination "$download" "$package" >/dev/null ||
+    fail 3 "the download failed"
+archive=$(echo "$download"/*.tgz)
+
+if [[ $kind == claude ]]; then
+    tar -xzOf "$archive" package/claude >"$download/claude" || fail 3 "the package is damaged"
+    check_digest "$download/claude"
+    chmod 755 "$download/claude"
+    versioned=$store/versions/$version
+    mkdir -p "$versioned"
+    ln "$download/claude" "$download/bin"
+    mv -f "$download/claude" "$versioned/claude"
+    mv -f "$download/bin" "$store/bin/claude"
+    echo "$version $digest $(stat -c '%s %Y' "$versioned/claude") 0" >"$versioned/.verified"
+else
+    check_digest "$archive"
+    tar -xzf "$archive" -C "$download" --no-same-owner || fail 3 "the package is damaged"
+    target=$(basename "$download"/package/vendor/*)
+    releases=$store/packages/standalone/releases
+    mkdir -p "$releases"
+    rm -rf "${releases:?}/$version-$target"
+    mv "$download/package/vendor/$target" "$releases/$version-$target"
+    for program in codex codex-code-mode-host; do
+        ln -sfn "../packages/standalone/releases/$version-$target/bin/$program" "$store/bin/$program"
+    done
+fi
+say "$kind $version is installed"

@@ -1,0 +1,86 @@
+#!/bin/bash
+# Controls the engine.
+#
+#   status           how it is, as name=value lines
+#   restart-core     replaces the core
+#   restart-all      replaces the gateway and the core, and ends all other sessions
+#   restart-gateway  replaces the gateway, which then reads its settings anew
+#   start-gateway    only if there is none
+#   stop             ends everything that the launcher starts
+
+source "$(dirname "$0")/engine.sh"
+
+# Whoever starts or ends the core holds the launch lock. The program tells us when it holds the lock for us.
+take_launch_lock() {
+    [[ ${KESTREL_ENGINE_LAUNCH_LOCK_HELD-} ]] && return
+    exec 9>>"$run/engine-launch.lock"
+    flock -w 5 9 && return
+    echo "another restart of the core is in progress" >&2
+    exit 12
+}
+
+stop_daemon() { # pid file, text of its command line
+    local pid
+    pid=$(running "$@") && end_process "$pid"
+}
+
+# The gateway writes its status anew when it is asked to, unless it hangs.
+refresh_gateway_status() { # process id, file
+    local before
+    before=$(stat -c %.9Y "$2" 2>/dev/null)
+    kill -USR1 "$1"
+    for _ in {1..50}; do
+        [[ $(stat -c %.9Y "$2" 2>/dev/null) == "$before" ]] || return
+        sleep 0.02
+    done
+}
+
+print_gateway_status() { # process id, file
+    local age
+    if [[ -z $1 ]]; then
+        echo "gateway_state=stopped"
+        return
+    fi
+    refresh_gateway_status "$1" "$2"
+    if [[ ! $(cat "$2" 2>/dev/null) =~ \"state\":\ \"([a-z_]+)\" ]]; then
+        echo "gateway_state=unknown"
+        return
+    fi
+    age=$(($(date +%s) - $(stat -c %Y "$2")))
+    ((age > 900)) && echo "gateway_state=stale" || echo "gateway_state=${BASH_REMATCH[1]}"
+    echo "gateway_age=$age"
+}
+
+print_status() {
+    local core gateway_pid
+    core=$(core_pid)
+    gateway_pid=$(running "${gateway[@]}")
+    [[ $core ]] && running "${supervisor[@]}" >/dev/null && echo "availability=online" || echo "availability=offline"
+    echo "core_pid=$core"
+    echo "gateway_pid=$gateway_pid"
+    print_gateway_status "$gateway_pid" "$run/gateway-status.json"
+}
+
+case ${1-} in
+    status) print_status ;;
+    restart-core | restart-all)
+        take_launch_lock
+        if [[ $1 == restart-all ]]; then
+            stop_daemon "${gateway[@]}"
+            on_tmux kill-session -a -t "=$session" 2>/dev/null || on_tmux kill-server 2>/dev/null
+        fi
+        KESTREL_CORE_RESTART_ON_UPDATE=1 exec bash "$engine/launch-kestrel.sh"
+        ;;
+    restart-gateway) stop_daemon "${gateway[@]}"; start_gateway ;;
+    start-gateway) start_gateway ;;
+    stop)
+        take_launch_lock
+        stop_daemon "${supervisor[@]}"
+        stop_daemon "${gateway[@]}"
+        stop_core
+        ;;
+    *)
+        sed -n '2,/^$/s/^#//p' "$0" >&2
+        exit 2
+        ;;
+esac

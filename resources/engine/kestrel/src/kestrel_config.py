@@ -1,0 +1,100 @@
+"""Where this engine's workspace and the settings of its coding CLIs lie. Programs import the functions; scripts ask
+"scripts/kestrel-config.sh QUESTION".
+"""
+
+import json
+import os
+import sys
+from pathlib import Path
+
+CHECKOUT = Path(__file__).absolute().parents[1]
+
+
+def data_dir():
+    base = os.environ.get("XDG_DATA_HOME") or Path.home() / ".local/share"
+    return Path(os.environ.get("KESTREL_APP_SUPPORT") or Path(base, "tessel.wyf.app"))
+
+
+def resolve_workspace():
+    return Path(os.environ.get("KESTREL_WORKSPACE_DIR") or data_dir() / "workspace")
+
+
+def read_json(path):
+    """None when there is no such file; a damaged one is an error, for guessing might choose the wrong sign-in."""
+    try:
+        return json.loads(path.read_text())
+    except FileNotFoundError:
+        return None
+
+
+def core_config_dirs():
+    """The settings folders of the core's CLIs, from the first file that names any."""
+    for path in (
+        resolve_workspace() / "kestrel.config.local.json",
+        CHECKOUT / "kestrel.config.local.json",
+        CHECKOUT / "kestrel.config.json",
+    ):
+        entries = (read_json(path) or {}).get("core_config_dirs")
+        if isinstance(entries, list):
+            return [{**entry, "value": expand(entry["value"])} for entry in entries]
+    return []
+
+
+def expand(value):
+    home = str(Path.home())
+    for name, meaning in (("${WORKSPACE_DIR}", str(resolve_workspace())), ("${HOME}", home), ("$HOME", home)):
+        value = value.replace(name, meaning)
+    return os.path.expanduser(value)
+
+
+def find_core_config_dir(type_=None, id_=None):
+    wanted = {name: value for name, value in (("type", type_), ("id", id_)) if value}
+    return next((entry for entry in core_config_dirs() if wanted.items() <= entry.items()), None)
+
+
+def resolve_claude_kestrel_config_dir():
+    entry = find_core_config_dir(type_="claude")
+    return entry["value"] if entry else resolve_workspace() / ".claude-kestrel"
+
+
+def core_runtime():
+    preferences = read_json(data_dir() / "runtime.json") or {}
+    return "codex" if str(preferences.get("coreRuntime")).strip() == "codex" else "claude"
+
+
+def print_core_config_dir(name="claude"):
+    entry = find_core_config_dir(type_=name) or find_core_config_dir(id_=name)
+    if entry:
+        print(entry["value"])
+
+
+def print_core_config_dirs():
+    for entry in core_config_dirs():
+        print(json.dumps(entry))
+
+
+def print_runtime():
+    workspace, socket = str(resolve_workspace()), str(data_dir() / "run/tmux.sock")
+    print(json.dumps({"core_runtime": core_runtime(), "socket": socket, "workspace": workspace}))
+
+
+def print_core():
+    """For the launcher: the CLI, the variable that names its settings folder, that folder, and the entry's id."""
+    entry = find_core_config_dir(type_=core_runtime())
+    print(core_runtime(), entry["env_name"], entry["value"], entry["id"], sep="\n")
+
+
+QUESTIONS = {
+    "workspace": lambda: print(resolve_workspace()),
+    "claude-kestrel-config-dir": lambda: print(resolve_claude_kestrel_config_dir()),
+    "core-config-dir-value": print_core_config_dir,
+    "core-config-dirs": print_core_config_dirs,
+    "runtime": print_runtime,
+    "core": print_core,
+}
+
+if __name__ == "__main__":
+    question, arguments = sys.argv[1:2], sys.argv[2:]
+    if not question or question[0] not in QUESTIONS:
+        sys.exit("usage: kestrel-config.sh " + " | ".join(QUESTIONS))
+    QUESTIONS[question[0]](*arguments)

@@ -1,0 +1,157 @@
+"""The gateway: keeps an eye on the relay that connects the agent with its chat server, and serves the local API.
+
+It tells what it sees in WORKSPACE/state/gateway-status.json, and again when it gets SIGUSR1, which shows that it is
+alive. It carries no messages. Where no relay is set up there is nothing to wait for, which counts as connected. Relay
+and token are read when it starts.
+
+The API listens on 127.0.0.1, port 7843 or KESTREL_API_PORT (0: a free one; the status names it), and wants the token in
+WORKSPACE/state/agent-api.token.
+"""
+
+import fcntl
+import hmac
+import json
+import os
+import re
+import secrets
+import signal
+import sys
+import threading
+import time
+import urllib.error
+import urllib.request
+from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
+from pathlib import Path
+from urllib.parse import urlsplit
+
+sys.path.insert(0, str(Path(__file__).absolute().parents[1]))
+from src.kestrel_config import data_dir, resolve_workspace  # noqa: E402
+
+STATE = resolve_workspace() / "state"
+CHECK_SECONDS = 30
+
+
+def write_private(path, text):
+    """Replaces a file as a whole; only its owner may read it."""
+    beside = path.with_name(path.name + ".new")
+    with os.fdopen(os.open(beside, os.O_WRONLY | os.O_CREAT | os.O_TRUNC, 0o600), "w") as file:
+        file.write(text)
+    beside.replace(path)
+
+
+def become_the_only_one():
+    """The system takes the lock back when its holder dies, however it dies."""
+    file = open(data_dir() / "run/gateway.pid", "a")
+    try:
+        fcntl.flock(file, fcntl.LOCK_EX | fcntl.LOCK_NB)
+    except BlockingIOError:
+        sys.exit("another gateway is running")
+    file.truncate(0)
+    print(os.getpid(), file=file, flush=True)
+    return file
+
+
+def read_relay():
+    """URL and token of the primary lane; none when it is not set up."""
+    path = Path(os.environ.get("WYF_DEVICE_ENV") or data_dir() / "channels/wayfarer/.env")
+    try:
+        text = path.read_text()
+    except FileNotFoundError:
+        return None
+    values = dict(re.findall(r"^(?:export )?(\w+)='?([^'\n]*)'?$", text, re.MULTILINE))
+    url, _, token = (values.get("REMOTE_TASK_TOKEN") or values.get("WYF_REMOTE_TOKEN", "")).rpartition("|")
+    url = values.get("REMOTE_TASK_URL") or values.get("WYF_REMOTE_URL") or url
+    return (url.rstrip("/"), token) if url and token else None
+
+
+class NoRedirects(urllib.request.HTTPRedirectHandler):
+    """The token is for the relay alone."""
+
+    def redirect_request(self, *_):
+        return None
+
+
+def check(relay):
+    """What is wrong with the connection; none when all is well."""
+    if not relay:
+        return None
+    url, token = relay
+    headers = {"Authorization": "Bearer " + token}
+    request = urllib.request.Request(url + "/v1/tasks?wait=0", method="HEAD", headers=headers)
+    try:
+        urllib.request.build_opener(NoRedirects).open(request, timeout=10).close()
+        return None
+    except urllib.error.HTTPError as error:
+        refused = error.code in (401, 403)
+        return f"auth rejected: HTTP {error.code}" if refused else f"the relay answered HTTP {error.code}"
+    except (OSError, ValueError) as error:
+        return f"the relay cannot be reached: {error}"
+
+
+class Api(BaseHTTPRequestHandler):
+    token = secrets.token_urlsafe(32)
+    connections = []
+
+    def do_GET(self):
+        self.answer({"/api/v1/connections": {"connections": self.connections}})
+
+    def do_POST(self):
+        self.answer({})
+
+    def answer(self, documents):
+        path = urlsplit(self.path).path
+        given = self.headers.get("Authorization", "").encode()
+        if not path.startswith("/api/"):
+            status, document = 404, {"error": "there is no such page"}
+        elif not hmac.compare_digest(given, b"Bearer " + self.token.encode()):
+            status, document = 401, {"error": "the token is missing or wrong"}
+        elif path not in documents:
+            status, document = 404, {"error": "this engine cannot do that"}
+        else:
+            status, document = 200, documents[path]
+        body = json.dumps(document).encode()
+        self.send_response(status)
+        self.send_header("Content-Type", "application/json")
+        self.send_header("Content-Length", str(len(body)))
+        self.end_headers()
+        self.wfile.write(body)
+
+    def log_message(self, *_):
+        pass
+
+
+def serve_api():
+    """The port; none while another program has it."""
+    try:
+        server = ThreadingHTTPServer(("127.0.0.1", int(os.environ.get("KESTREL_API_PORT") or 7843)), Api)
+    except OSError as error:
+        print(f"no local API: {error}", flush=True)
+        return None
+    write_private(STATE / "agent-api.token", Api.token + "\n")
+    threading.Thread(target=server.serve_forever, daemon=True).start()
+    return server.server_port
+
+
+def main():
+    signal.signal(signal.SIGTERM, lambda *_: sys.exit())
+    signal.pthread_sigmask(signal.SIG_BLOCK, {signal.SIGUSR1})  # we wait for it
+    lock = become_the_only_one()  # noqa: F841, held until the end
+    relay = read_relay()
+    port, last_ok, next_check = None, 0, 0
+    while True:
+        port = port or serve_api()
+        if time.monotonic() >= next_check:
+            error = check(relay)
+            last_ok = last_ok if error else int(time.time())
+            next_check = time.monotonic() + CHECK_SECONDS
+        state = "connected" if not error else "auth_rejected" if error.startswith("auth") else "reconnecting"
+        if relay:
+            server = urlsplit(relay[0]).hostname
+            Api.connections = [{"server": server, "primary": True, "running": True, "state": state}]
+        status = {"connected": not error, "error": error or "", "last_ok_ts": last_ok, "state": state, "api_port": port}
+        for folder in (STATE, data_dir() / "run"):  # for the program, and for kestrel-ctl.sh
+            write_private(folder / "gateway-status.json", json.dumps(status))
+        signal.sigtimedwait({signal.SIGUSR1}, max(0, next_check - time.monotonic()))
+
+
+main()

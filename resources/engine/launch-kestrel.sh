@@ -1,0 +1,81 @@
+#!/bin/bash
+# Brings up what is not running yet: the gateway, the supervisor and the core. It may be run as often as one likes.
+# With KESTREL_CORE_RESTART_ON_UPDATE=1 a running core is replaced, once nothing stands in the way of a new one.
+#
+# The core is a coding CLI in the tmux session "kestrel-core", with settings and a sign-in of its own.
+#
+# Exit codes: 0 all runs; 3 no Python; 4 no coding CLI; 5 no tmux; 6 the user runs another core; 9 the core's
+# session is gone; 10 Codex would work in the user's own home; 11 the core ended at once; 12 another launcher does not
+# come to an end. A CLI that is signed out starts all the same: it asks for the sign-in on its own screen.
+
+source "$(dirname "$0")/engine.sh"
+replace=${KESTREL_CORE_RESTART_ON_UPDATE-}
+unset KESTREL_CORE_RESTART_ON_UPDATE KESTREL_ENGINE_LAUNCH_LOCK_HELD # not for the core's own children
+
+# Another launcher may be at work. The program holds the launch lock for us without saying so: this is one of our own.
+exec 8>>"$run/launcher.lock"
+flock -w 300 8 || refuse 12 "another launcher is at work"
+
+"$python" -c '' || refuse 3 "python3 not found"
+"$engine/bin/tmux" -V >/dev/null || refuse 5 "tmux not found"
+start_gateway
+start_supervisor
+if [[ $replace != 1 && $(core_pid) ]]; then
+    echo "the core is running"
+    echo "ready"
+    exit 0
+fi
+
+shared_socket=${KESTREL_SHARED_TMUX_SOCKET:-/tmp/kestrel-tmux.sock}
+if [[ $socket != "$shared_socket" && -O $shared_socket ]] &&
+    timeout 10 "$engine/bin/tmux" -S "$shared_socket" has-session -t "=$session" 2>/dev/null; then
+    refuse 6 "another core runs on $shared_socket"
+fi
+
+{ read -r runtime && read -r settings_variable && read -r settings && read -r settings_id; } \
+    < <("$engine/kestrel/scripts/kestrel-config.sh" core) || refuse 11 "the engine's settings cannot be read"
+cli=$data/cli/$runtime/bin/$runtime
+if [[ $runtime == claude ]]; then
+    name="Claude Code"
+    command=("$cli" --name "$session")
+    export DISABLE_UPDATES=1 DISABLE_INSTALLATION_CHECKS=1
+    export CLAUDE_CODE_DEBUG_LOGS_DIR=$data/cli/claude/debug CLAUDE_CODE_PLUGIN_CACHE_DIR=$data/cli/claude/plugins
+else
+    name=Codex
+    command=(env "$cli")
+    [[ $settings != ~/.codex || $settings_id == codex-upgrade-legacy ]] ||
+        refuse 10 "Codex would use your own $settings"
+fi
+mkdir -p "$settings"
+export "$settings_variable=$settings" KESTREL_CORE_RUNTIME=$runtime
+export KESTREL_APP_SUPPORT=$data KESTREL_WORKSPACE_DIR=$workspace KESTREL_TMUX_SOCKET=$socket
+
+if [[ ! -x $cli ]]; then
+    [[ $(uname -m) != @(x86_64|aarch64) ]] || refuse 4 "$name CLI not found"
+    command=(bash -c "echo 'There is no $name for this machine. This is a plain shell.'; exec bash")
+fi
+
+stop_core
+# A server that runs already has an environment of its own; the session gets ours. A core that ends at once stays on the
+# screen until we have read why.
+(close_inherited && on_tmux set-option -g update-environment "$(compgen -e | tr '\n' ' ')" \; \
+    new-session -d -s "$session" -c "$engine/kestrel" -x 120 -y 40 "${command[@]}" \; \
+    set-option -w remain-on-exit on \; set-option -gu update-environment) ||
+    refuse 9 "tmux could not start the core's session"
+for ((tenths = 1; tenths <= 100; ++tenths)); do
+    sleep 0.1
+    screen=$(on_tmux capture-pane -p -t "=$session:" | grep '[[:alpha:]]' | tr -s ' \n' ' ')
+    if [[ -z $(core_pid) ]]; then
+        stop_core
+        [[ $screen ]] || refuse 9 "the core's tmux session is gone"
+        refuse 11 "$name ended at once: $screen"
+    fi
+    ((tenths >= 5)) && [[ $screen ]] && break
+done
+on_tmux set-option -w -t "=$session:" -u remain-on-exit
+
+cp "$engine/build-id.txt" "$run/core-build-id"
+printf '{"runtime": "%s", "session": "%s", "started_at": %d}\n' "$runtime" "$session" "$(date +%s)" \
+    >"$workspace/state/core-runtime.json.new" && mv "$workspace/state/core-runtime.json"{.new,}
+echo "the core was started with $name"
+echo "ready"

@@ -1,0 +1,51 @@
+#include "app/agent.hpp"
+
+#include "engine/runtime_commands.hpp"
+#include "engine/supervisor_status.hpp"
+#include "engine/user_run_core.hpp"
+#include "platform/login_session.hpp"
+#include "supervision/launch_commands.hpp"
+#include "supervision/restart_commands.hpp"
+
+namespace app {
+
+Agent::Agent(const Needs& needs, Settings settings)
+    : app_session_id(std::move(settings.app_session_id)),
+      host(needs.host),
+      layout(host, std::move(settings.resources)),
+      bash(host.environment),
+      config(host, layout, bash),
+      preferences(host.folders),
+      core(host, layout, config, preferences, std::move(settings.shared_tmux_socket)),
+      workspace(host, layout, config, core, preferences),
+      scripts(layout, bash, needs.network, workspace),
+      core_state(host.clock, host.environment),
+      cli_store(host, layout, bash, needs.network, core_state),
+      launch_lock(host.clock, layout.launch_lock()),
+      script_runner(host, needs.tasks),
+      runs(scripts, core_state, launch_lock, script_runner),
+      sidecar(host, needs.tasks, layout, workspace, app_session_id),
+      cli_check(preferences, config, core_state, cli_store, needs.events),
+      core_restart(host, layout, scripts, core_state, cli_check, preferences, launch_lock, script_runner, sidecar),
+      gateway_restart(host, layout, scripts, script_runner),
+      loop(host, workspace, preferences, core_state, runs, gateway_restart, sidecar, needs.boot, needs.events),
+      launch(host, needs.tasks, layout, bash, config, core, core_state, cli_store, preferences, launch_lock, sidecar,
+             loop, needs.boot, std::move(settings.shown)),
+      stop(host, layout, launch, needs.boot, platform::session_is_ending) {}
+
+void Agent::add_commands(commands::Table& table) {
+    engine::add_runtime_commands(table, preferences, workspace, host.folders, [this](const std::string& reason) {
+        return core_restart.request_core_restart(reason, {});
+    });
+    engine::add_status_commands(table, workspace, host, app_session_id);
+    engine::add_user_run_core_commands(table, core, config, layout);
+    supervision::add_restart_commands(table, core_restart, gateway_restart);
+    supervision::add_launch_commands(table, launch, sidecar, core_state, preferences);
+}
+
+void Agent::request_stop() {
+    launch.end_supervision();
+    config.request_stop();
+}
+
+}  // namespace app

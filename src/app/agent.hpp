@@ -1,0 +1,58 @@
+#pragma once
+// The agent engine's services, in the order in which they need one another.
+
+#include <filesystem>
+#include <string>
+
+#include "commands/table.hpp"
+#include "engine/scripts.hpp"
+#include "supervision/core_restart.hpp"
+#include "supervision/engine_launch.hpp"
+#include "supervision/engine_stop.hpp"
+#include "supervision/gateway_restart.hpp"
+
+namespace app {
+
+struct Agent {
+    struct Needs {
+        platform::Host& host;
+        common::Tasks& tasks;
+        shell::Events& events;
+        platform::NetworkEnvironment& network;
+        logging::BootRecorder& boot;
+    };
+    struct Settings {
+        std::filesystem::path resources;  // the program's read-only files, the engine among them
+        std::string shared_tmux_socket;
+        std::string app_session_id;
+        supervision::EngineLaunch::Shown shown;
+    };
+    Agent(const Needs& needs, Settings settings);
+
+    void add_commands(commands::Table& table);
+    void request_stop();  // ends what waits
+
+    const std::string app_session_id;
+    platform::Host& host;
+    engine::Layout layout;
+    engine::Bash bash;
+    engine::ConfigScript config;
+    state::RuntimePreferences preferences;
+    engine::CoreSession core;
+    engine::Workspace workspace;
+    engine::Scripts scripts;
+    engine::CoreState core_state;
+    engine::CliStore cli_store;
+    supervision::LaunchLock launch_lock;
+    supervision::ScriptRunner script_runner;
+    supervision::EngineRuns runs;
+    supervision::Sidecar sidecar;
+    supervision::CoreCliCheck cli_check;
+    supervision::CoreRestart core_restart;
+    supervision::GatewayRestart gateway_restart;
+    supervision::SupervisionLoop loop;
+    supervision::EngineLaunch launch;
+    supervision::EngineStop stop;
+};
+
+}  // namespace app

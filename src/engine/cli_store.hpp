@@ -1,0 +1,64 @@
+#pragma once
+// The program's own copies of the coding CLIs, in DATA/cli, apart from any that the user has installed. The engine's
+// installer brings the pinned versions and checks them; what it has not checked is never run. Any thread may call; an
+// installation takes up to ten minutes.
+
+#include <atomic>
+#include <filesystem>
+#include <optional>
+#include <stop_token>
+#include <string>
+
+#include "common/result.hpp"
+#include "engine/bash.hpp"
+#include "engine/core_state.hpp"
+#include "engine/layout.hpp"
+#include "logging/boot_record.hpp"
+#include "platform/host.hpp"
+#include "platform/network_environment.hpp"
+#include "state/core_runtime.hpp"
+
+namespace engine {
+
+class CliStore {
+public:
+    CliStore(platform::Host& host, const Layout& layout, Bash& bash, platform::NetworkEnvironment& network,
+             CoreState& core_state)
+        : host_(host), layout_(layout), bash_(bash), network_(network), core_state_(core_state) {}
+
+    std::filesystem::path root(state::CoreRuntime runtime) const;
+    std::filesystem::path version_file(state::CoreRuntime runtime) const;
+
+    // Whether the CLI is there as the installer has left it. Looks only at sizes and time stamps.
+    bool verify_private_cli(state::CoreRuntime runtime) const;
+    std::optional<std::filesystem::path> private_cli_binary(state::CoreRuntime runtime) const;  // none unless verified
+    std::string private_cli_bin_dir_text(state::CoreRuntime runtime) const;                     // "~/.local/share/…"
+
+    platform::ChildEnvPairs private_claude_env() const;                             // for every run of Claude Code
+    platform::ChildEnvPairs codex_core_home_env(state::CoreRuntime runtime) const;  // for one of Codex
+
+    // The installer's command. It ends with 0 when the CLI is there.
+    platform::Command installer(const std::filesystem::path& script, state::CoreRuntime runtime, std::stop_token stop);
+
+    // Installs the CLI unless it is verified. A failure is also the reason why the core refuses to start.
+    common::Result<> ensure_private_cli_for_core(state::CoreRuntime runtime, std::stop_token stop);
+    // The same while the program starts, for the runtime that the user has chosen, if any. Logs how it went.
+    void install_private_clis_at_start(std::optional<state::CoreRuntime> chosen, logging::BootRecorder& boot,
+                                       std::stop_token stop);
+
+    bool installing() const { return installs_in_flight_ > 0; }  // then a missing CLI means nothing
+
+private:
+    common::Result<> ensure(const std::optional<std::filesystem::path>& script, state::CoreRuntime runtime,
+                            std::stop_token stop);
+    common::Result<> install(const std::filesystem::path& script, state::CoreRuntime runtime, std::stop_token stop);
+
+    platform::Host& host_;
+    const Layout& layout_;
+    Bash& bash_;
+    platform::NetworkEnvironment& network_;
+    CoreState& core_state_;
+    std::atomic<int> installs_in_flight_ = 0;
+};
+
+}  // namespace engine

@@ -1,0 +1,38 @@
+#include "engine/core_runtime_state.hpp"
+
+#include "common/json.hpp"
+#include "platform/files.hpp"
+
+namespace engine {
+namespace {
+
+common::Json read_document(const std::filesystem::path& workspace) {
+    return platform::read_json(workspace / "state/core-runtime.json");
+}
+
+}  // namespace
+
+std::optional<state::CoreRuntime> read_core_runtime_state(const std::filesystem::path& workspace) {
+    const std::string name = read_document(workspace)["runtime"].text_or("");
+    for (const auto runtime : {state::CoreRuntime::claude, state::CoreRuntime::codex})
+        if (name == name_of(runtime)) return runtime;
+    return std::nullopt;
+}
+
+bool core_runtime_started_since(const std::filesystem::path& workspace, state::CoreRuntime runtime,
+                                int64_t unix_seconds) {
+    const common::Json document = read_document(workspace);
+    const auto started_at = document["started_at"].as_number();
+    return document["runtime"].text_or("") == name_of(runtime) && started_at &&
+           *started_at >= static_cast<double>(unix_seconds);
+}
+
+common::Result<PreviousCoreRuntime> persist_core_runtime(state::RuntimePreferences& preferences,
+                                                         const std::filesystem::path& workspace,
+                                                         state::CoreRuntime target) {
+    TRY(std::optional<std::string> stored, preferences.persist_core_runtime(target));
+    if (read_core_runtime_state(workspace) == target) return PreviousCoreRuntime{.already_active = true, .stored = {}};
+    return PreviousCoreRuntime{.already_active = false, .stored = std::move(stored)};
+}
+
+}  // namespace engine

@@ -1,0 +1,30 @@
+#pragma once
+// WORKSPACE/state/core-runtime.json: which coding CLI the engine has started as its core, and when. Only the engine
+// writes it; a missing or damaged file says nothing. Any thread may call.
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "common/result.hpp"
+#include "state/core_runtime.hpp"
+#include "state/runtime_preferences.hpp"
+
+namespace engine {
+
+std::optional<state::CoreRuntime> read_core_runtime_state(const std::filesystem::path& workspace);
+bool core_runtime_started_since(const std::filesystem::path& workspace, state::CoreRuntime runtime,
+                                int64_t unix_seconds);
+
+struct PreviousCoreRuntime {
+    bool already_active = false;        // the core runs the target: there is nothing to restart or to take back
+    std::optional<std::string> stored;  // what restore_core_runtime() wants
+};
+
+// Stores the user's choice in any case.
+common::Result<PreviousCoreRuntime> persist_core_runtime(state::RuntimePreferences& preferences,
+                                                         const std::filesystem::path& workspace,
+                                                         state::CoreRuntime target);
+
+}  // namespace engine

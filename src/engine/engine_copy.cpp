@@ -1,0 +1,269 @@
+#include "engine/engine_copy.hpp"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/sendfile.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <functional>
+#include <future>
+#include <map>
+#include <set>
+
+#include "common/print.hpp"
+#include "common/text.hpp"
+#include "engine/engine_processes.hpp"
+#include "engine/tar_archive.hpp"
+#include "platform/descriptor.hpp"
+#include "platform/files.hpp"
+
+namespace engine {
+namespace {
+
+using common::fail;
+using common::Result;
+using platform::Descriptor;
+using Path = std::filesystem::path;
+
+constexpr const char* build_id_file = "build-id.txt";
+
+void log(const std::string& line) { common::print_error("kestrel-engine: " + line); }
+
+std::string read_build_id(const Path& engine) { return platform::read_file(engine / build_id_file).value_or(""); }
+
+common::Failure system_failure(int number) { return fail(platform::system_error_text(number)); }
+
+// Lists the packaged engine as if it were an archive. A link counts as the file that it names.
+Result<std::vector<ArchiveEntry>> list_packaged_engine(const Path& packaged) {
+    // The build identity is written last; the others belong to the user.
+    static const std::set<std::string> left_out = {build_id_file, "kestrel/workspace", "channels", "run"};
+    std::vector<ArchiveEntry> entries;
+    std::error_code error;
+    for (std::filesystem::recursive_directory_iterator entry(packaged, error), end; !error && entry != end;
+         entry.increment(error)) {
+        std::string path = entry->path().native().substr(packaged.native().size() + 1);
+        struct stat status;
+        if (left_out.contains(path))
+            entry.disable_recursion_pending();
+        else if (!entry->is_symlink(error) && entry->is_directory(error))
+            entries.push_back({.path = std::move(path), .is_folder = true});
+        else if (::stat(entry->path().c_str(), &status) != 0)
+            return system_failure(errno);
+        else if (S_ISREG(status.st_mode))
+            entries.push_back({.path = std::move(path),
+                               .size = status.st_size,
+                               .modified = status.st_mtim,
+                               .mode = status.st_mode & 0777});
+    }
+    if (error) return system_failure(error.value());
+    return entries;
+}
+
+bool is_current(const struct stat& file, const ArchiveEntry& entry) {
+    return S_ISREG(file.st_mode) && file.st_size == entry.size && file.st_mtim.tv_sec == entry.modified.tv_sec &&
+           file.st_mtim.tv_nsec == entry.modified.tv_nsec && (file.st_mode & 0777) == entry.mode;
+}
+
+bool copy_content(int source, const ArchiveEntry& entry, int target) {
+    off_t offset = entry.offset;
+    const off_t end = entry.offset + entry.size;
+    while (offset < end) {
+        const auto rest = static_cast<size_t>(end - offset);
+        // The first shares the disk's blocks where the file system can, the second works between any two.
+        ssize_t count = ::copy_file_range(source, &offset, target, nullptr, rest, 0);
+        if (count < 0) count = ::sendfile(target, source, &offset, rest);
+        if (count <= 0) return false;
+    }
+    return true;
+}
+
+std::string folder_of(const std::string& path) { return path.substr(0, path.contains('/') ? path.rfind('/') : 0); }
+
+// One run of the copy, into the folder `root`.
+class Refresh {
+public:
+    Refresh(int root, unsigned threads, std::stop_token stop)
+        : root_(root), threads_(threads), stop_(std::move(stop)) {}
+
+    // Gives the file that holds an entry's content.
+    using OpenContent = std::function<Descriptor(const ArchiveEntry&)>;
+    // Brings all entries up to date, several at a time.
+    Result<> write(const std::vector<ArchiveEntry>& entries, const OpenContent& open_content);
+
+    int written = 0;
+    int already_there = 0;
+    std::vector<std::string> failed;
+
+private:
+    enum class Outcome { written, already_there, failed };
+
+    Result<bool> make_folder(const std::string& path);
+    Outcome write_file(const ArchiveEntry& entry, const OpenContent& open_content) const;
+
+    const int root_;
+    const unsigned threads_;
+    const std::stop_token stop_;
+    std::map<std::string, bool> folders_{{"", true}};  // those that were made, and whether they are ours
+    std::mutex mutex_;
+};
+
+// False when it is a link or lies behind one: that is not ours.
+Result<bool> Refresh::make_folder(const std::string& path) {
+    if (const auto known = folders_.find(path); known != folders_.end()) return known->second;
+    TRY(bool is_ours, make_folder(folder_of(path)));
+    if (is_ours && ::mkdirat(root_, path.c_str(), 0777) != 0) {
+        struct stat old;
+        if (errno != EEXIST || ::fstatat(root_, path.c_str(), &old, AT_SYMLINK_NOFOLLOW) != 0)
+            return system_failure(errno);
+        is_ours = !S_ISLNK(old.st_mode);
+        // An older engine may have had a file of this name.
+        if (is_ours && !S_ISDIR(old.st_mode) &&
+            (::unlinkat(root_, path.c_str(), 0) != 0 || ::mkdirat(root_, path.c_str(), 0777) != 0))
+            return system_failure(errno);
+    }
+    folders_.emplace(path, is_ours);
+    return is_ours;
+}
+
+Refresh::Outcome Refresh::write_file(const ArchiveEntry& entry, const OpenContent& open_content) const {
+    const std::string& path = entry.path;
+    struct stat old;
+    const bool exists = ::fstatat(root_, path.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0;
+    if (exists && (S_ISLNK(old.st_mode) || is_current(old, entry))) return Outcome::already_there;
+
+    // What is there may be a program that runs, so it is replaced. A new file needs no other name until it is complete,
+    // for its time stamp comes last.
+    const std::string target = exists ? path + ".new" : path;
+    if (exists) ::unlinkat(root_, target.c_str(), 0);  // from a copy that was cut off
+    const Descriptor content = open_content(entry);
+    const Descriptor file(::openat(root_, target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    const timespec times[] = {entry.modified, entry.modified};
+    if (content && file && copy_content(content.get(), entry, file.get()) && ::fchmod(file.get(), entry.mode) == 0 &&
+        ::futimens(file.get(), times) == 0 && (!exists || ::renameat(root_, target.c_str(), root_, path.c_str()) == 0))
+        return Outcome::written;
+    ::unlinkat(root_, target.c_str(), 0);
+    return Outcome::failed;
+}
+
+Result<> Refresh::write(const std::vector<ArchiveEntry>& entries, const OpenContent& open_content) {
+    std::vector<const ArchiveEntry*> files;
+    for (const ArchiveEntry& entry : entries) {
+        TRY(const bool is_ours, make_folder(entry.is_folder ? entry.path : folder_of(entry.path)));
+        if (is_ours && !entry.is_folder) files.push_back(&entry);
+    }
+
+    const auto failed_before = static_cast<ptrdiff_t>(failed.size());
+    constexpr size_t at_once = 32;  // neighbours: threads that write into one folder hold each other up
+    std::atomic<size_t> next = 0;
+    const auto work = [&] {
+        for (size_t first; !stop_.stop_requested() && (first = next.fetch_add(at_once)) < files.size();)
+            for (size_t i = first; i < std::min(first + at_once, files.size()); ++i) {
+                const Outcome outcome = write_file(*files[i], open_content);
+                std::scoped_lock lock(mutex_);
+                written += outcome == Outcome::written;
+                already_there += outcome == Outcome::already_there;
+                if (outcome == Outcome::failed) failed.push_back(files[i]->path);
+            }
+    };
+    std::vector<std::future<void>> workers;
+    for (unsigned i = 0; i < threads_; ++i) workers.push_back(std::async(std::launch::async, work));
+    for (std::future<void>& worker : workers) worker.get();
+    std::sort(failed.begin() + failed_before, failed.end());
+    if (stop_.stop_requested()) return fail("stopped", common::ErrorKind::stopped);
+    return {};
+}
+
+Result<> copy_packaged_engine(Refresh& refresh, const Path& packaged) {
+    const Descriptor folder(::open(packaged.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    TRY(const std::vector<ArchiveEntry> entries, list_packaged_engine(packaged));
+    return refresh.write(entries, [&](const ArchiveEntry& entry) {
+        return Descriptor(::openat(folder.get(), entry.path.c_str(), O_RDONLY | O_CLOEXEC));
+    });
+}
+
+Result<> unpack_runtime_archive(Refresh& refresh, const Path& archive) {
+    const auto open = [&] { return Descriptor(::open(archive.c_str(), O_RDONLY | O_CLOEXEC)); };
+    const Descriptor file = open();
+    if (!file) return system_failure(errno);
+    TRY(std::vector<ArchiveEntry> entries, list_tar_archive(file.get()));
+    for (ArchiveEntry& entry : entries) entry.path.insert(0, "runtime/");
+    return refresh.write(entries, [&](const ArchiveEntry&) { return open(); });
+}
+
+}  // namespace
+
+bool engine_copy_needs_refresh(const Layout& layout) {
+    const std::string packaged = read_build_id(layout.packaged_engine());
+    return common::trim(packaged).empty() || packaged != read_build_id(layout.engine_dir()) ||
+           first_missing_engine_file(layout.engine_dir());
+}
+
+Result<EngineCopyOutcome> refresh_engine_copy(platform::Host& host, const Layout& layout, std::stop_token stop) {
+    if (!engine_copy_needs_refresh(layout)) return EngineCopyOutcome::already_current;
+    const Path engine = layout.engine_dir(), packaged = layout.packaged_engine();
+    const std::string build_id = read_build_id(packaged);
+    const common::Instant start = host.clock.now();
+    std::error_code error;
+    if (std::filesystem::exists(engine, error)) stop_engine_processes(host, layout);
+    const common::Instant stopped = host.clock.now();
+
+    std::filesystem::create_directories(engine, error);
+    if (!error) std::filesystem::remove(engine / build_id_file, error);  // incomplete from here on
+    const Descriptor root(::open(engine.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (error || !root) return fail("engine copy: " + platform::system_error_text(error ? error.value() : errno));
+
+    const unsigned threads = std::clamp(std::thread::hardware_concurrency(), 1u, 6u);
+    Refresh refresh(root.get(), threads, stop);
+    if (const auto copied = copy_packaged_engine(refresh, packaged); !copied)
+        return fail("engine copy: " + copied.error().text, copied.error().kind);
+    for (const char* name : {"python.tar", "node.tar"}) {
+        const Path archive = layout.runtime_archives() / name;
+        if (!std::filesystem::is_regular_file(archive, error)) continue;
+        if (const auto unpacked = unpack_runtime_archive(refresh, archive); !unpacked)
+            return fail("engine runtime unpack: " + std::string(name) + ": " + unpacked.error().text,
+                        unpacked.error().kind);
+    }
+
+    const auto missing = first_missing_engine_file(engine);
+    if (refresh.failed.empty() && !missing) {
+        // One flush for all files, so that a power failure cannot leave a damaged copy that counts as complete.
+        const bool is_safe = ::syncfs(root.get()) == 0;
+        if (is_safe && platform::write_file_atomic(engine / build_id_file, build_id))
+            ++refresh.written;
+        else
+            refresh.failed.push_back(build_id_file);
+    }
+    const auto seconds = [](common::Duration time) { return std::chrono::duration<double>(time).count(); };
+    log(fmt::format("engine copy took {:.1f} s after {:.1f} s stopping what was left ({} at a time)",
+                    seconds(host.clock.now() - stopped), seconds(stopped - start), threads));
+    if (!refresh.failed.empty())
+        log(fmt::format("{} file(s) could not be written, first: {}; the copy is tried again at the next start",
+                        refresh.failed.size(), refresh.failed.front()));
+    if (missing) return fail(fmt::format("engine copy is missing {} after {} file(s)", *missing, refresh.written));
+    log(fmt::format("engine copy refreshed ({} files written, {} already there)", refresh.written,
+                    refresh.already_there));
+    return EngineCopyOutcome::refreshed;
+}
+
+Result<> ensure_workspace_link(const Layout& layout) {
+    const Path workspace = layout.workspace_dir(), link = layout.engine_dir() / "kestrel/workspace";
+    std::error_code error;
+    for (const Path& folder : {workspace, link.parent_path()}) {
+        std::filesystem::create_directories(folder, error);
+        if (error) return platform::system_failure("mkdir " + folder.native(), error.value());
+    }
+    if (const auto old = std::filesystem::symlink_status(link, error); std::filesystem::exists(old)) {
+        if (!std::filesystem::is_symlink(old))
+            return fail(link.native() + " is a real directory, not the workspace link");
+        if (std::filesystem::equivalent(link, workspace, error)) return {};
+        if (!std::filesystem::remove(link, error)) return platform::system_failure("remove stale link", error.value());
+    }
+    std::filesystem::create_directory_symlink(workspace, link, error);
+    if (error) return platform::system_failure("link " + link.native(), error.value());
+    return {};
+}
+
+}  // namespace engine

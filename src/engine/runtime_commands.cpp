@@ -1,0 +1,157 @@
+#include "engine/runtime_commands.hpp"
+
+#include "common/print.hpp"
+#include "common/text.hpp"
+#include "platform/paths.hpp"
+
+namespace engine {
+namespace {
+
+using common::fail;
+using common::Result;
+using state::CoreRuntime;
+using state::RuntimePreferences;
+using state::RuntimeSwitch;
+
+struct ActiveRuntime {
+    std::optional<std::string> core_path;
+    std::string workspace;
+    std::string source;
+
+    static constexpr auto members() {
+        return common::members("ActiveRuntime", common::member("core_path", &ActiveRuntime::core_path),
+                               common::member("workspace", &ActiveRuntime::workspace),
+                               common::member("source", &ActiveRuntime::source));
+    }
+};
+
+struct CodexAppServerStatus {
+    bool enabled;
+    std::string core_runtime;
+    std::optional<std::string> restart;
+
+    static constexpr auto members() {
+        return common::members("CodexAppServerStatus", common::member("enabled", &CodexAppServerStatus::enabled),
+                               common::member("coreRuntime", &CodexAppServerStatus::core_runtime),
+                               common::omitted("restart", &CodexAppServerStatus::restart));
+    }
+};
+
+ActiveRuntime get_active_runtime(const RuntimePreferences& preferences, Workspace& workspace) {
+    const auto core_path = preferences.read_runtime_core_path();
+    return {.core_path = core_path,
+            .workspace = common::to_utf8(workspace.resolve_workspace_cached().native()),
+            .source = core_path && is_engine_checkout(*core_path) ? "explicit" : "bundled"};
+}
+
+Result<> check_core_path(const std::string& path, const platform::Folders& folders) {
+    std::error_code error;
+    if (!std::filesystem::is_directory(path, error)) return fail("not a directory: " + path);
+    if (!is_engine_checkout(path)) return fail("no scripts/kestrel-config.sh under " + path);
+    if (platform::lies_inside(path, folders.app_data_dir()))
+        return fail(path +
+                    " is the app's own bundled engine (inside the app data dir) — it already runs as the bundled core; "
+                    "porting is for external OSS checkouts");
+    return {};
+}
+
+Result<> set_active_core_path(RuntimePreferences& preferences, const platform::Folders& folders,
+                              const std::string& text) {
+    const std::string path(common::trim(text));
+    if (path.empty()) {
+        CHECK(preferences.set_core_path(std::nullopt));
+        common::print_error("runtime: cleared explicit corePath (" + preferences.path().native() + ")");
+    } else {
+        CHECK(check_core_path(path, folders));
+        CHECK(preferences.set_core_path(path));
+        common::print_error("runtime: set explicit corePath -> " + path);
+    }
+    return {};
+}
+
+std::string core_runtime_name(const RuntimePreferences& preferences) {
+    return std::string(name_of(preferences.read_core_runtime().value_or(CoreRuntime::claude)));
+}
+
+Result<std::string> set_core_runtime(RuntimePreferences& preferences, const std::string& name) {
+    const std::string_view wanted = common::trim(name);
+    for (const CoreRuntime runtime : {CoreRuntime::claude, CoreRuntime::codex}) {
+        if (wanted != name_of(runtime)) continue;
+        CHECK(preferences.set_core_runtime(runtime));
+        common::print_error("core-runtime: selected " + std::string(wanted));
+        return std::string(wanted);
+    }
+    return fail("unknown core runtime: " + name);
+}
+
+CodexAppServerStatus get_codex_app_server(const RuntimePreferences& preferences) {
+    return {.enabled = preferences.is_enabled(RuntimeSwitch::codex_app_server),
+            .core_runtime = core_runtime_name(preferences),
+            .restart = {}};
+}
+
+struct Switch {
+    RuntimeSwitch which;
+    std::string command;
+    std::string log_name;
+};
+
+}  // namespace
+
+void add_runtime_commands(commands::Table& table, RuntimePreferences& preferences, Workspace& workspace,
+                          const platform::Folders& folders,
+                          std::function<Result<std::string>(std::string reason)> request_core_restart) {
+    const std::string in_order = "runtime preferences";
+
+    table.add("get_active_runtime", {}, [&] { return get_active_runtime(preferences, workspace); });
+    table.add(
+        "set_active_core_path", {"path"},
+        [&](const std::optional<std::string>& path) -> Result<ActiveRuntime> {
+            CHECK(set_active_core_path(preferences, folders, path.value_or("")));
+            workspace.invalidate_workspace_cache();
+            return get_active_runtime(preferences, workspace);
+        },
+        in_order);
+
+    table.add("get_core_runtime", {}, [&] { return core_runtime_name(preferences); });
+    table.add(
+        "set_core_runtime", {"runtime"}, [&](const std::string& name) { return set_core_runtime(preferences, name); },
+        in_order);
+
+    table.add("get_codex_app_server", {}, [&] { return get_codex_app_server(preferences); });
+    table.add(
+        "set_codex_app_server", {"enabled"},
+        [&, request_core_restart = std::move(request_core_restart)](bool enabled) -> Result<CodexAppServerStatus> {
+            std::optional<std::string> report;
+            if (enabled != preferences.is_enabled(RuntimeSwitch::codex_app_server)) {
+                CHECK(preferences.set_enabled(RuntimeSwitch::codex_app_server, enabled));
+                common::print_error(std::string("core-runtime: codex app-server ") + (enabled ? "on" : "off"));
+                if (preferences.read_core_runtime() == CoreRuntime::codex) {
+                    TRY(report, request_core_restart("codex-app-server"));
+                }
+            }
+            CodexAppServerStatus status = get_codex_app_server(preferences);
+            status.restart = std::move(report);
+            return status;
+        },
+        "codex app server");  // a restart takes minutes, for which no other choice should wait
+
+    const Switch switches[] = {
+        {RuntimeSwitch::auth_watchdog, "auth_watchdog", "auth-watchdog"},
+        {RuntimeSwitch::ceremony_health_check, "ceremony_health_check", "ceremony-health"},
+        {RuntimeSwitch::restart_core_on_update, "restart_core_on_update", "core-update-restart"},
+    };
+    for (const auto& [which, command, log_name] : switches) {
+        table.add("get_" + command, {}, [&preferences, which] { return preferences.is_enabled(which); });
+        table.add(
+            "set_" + command, {"enabled"},
+            [&preferences, which, log_name](bool enabled) -> Result<bool> {
+                CHECK(preferences.set_enabled(which, enabled));
+                common::print_error(log_name + (enabled ? ": enabled" : ": disabled"));
+                return enabled;
+            },
+            in_order);
+    }
+}
+
+}  // namespace engine

@@ -1,0 +1,131 @@
+#include "engine/supervisor_status.hpp"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "commands/table.hpp"
+#include "engine/workspace.hpp"
+#include "platform/files.hpp"
+#include "platform/paths.hpp"
+#include "platform/processes.hpp"
+
+namespace engine {
+namespace {
+
+using Services = std::map<std::string, ServiceSupervision>;
+
+template <class Record>
+std::optional<Record> decode_document(const common::Json& json) {
+    auto record = common::decode<Record>(json);
+    return record ? std::optional(*std::move(record)) : std::nullopt;
+}
+
+bool has_lifecycle(const Services::value_type& service) { return service.second.lifecycle.has_value(); }
+
+void merge_lifecycles(const Services& supervised, std::vector<ServiceEntry>& rows) {
+    // A probe knows better whether a service runs, but not why one does not.
+    constexpr std::string_view decisive[] = {"failed", "credential-retired", "foreign-unverified", "skipped",
+                                             "stopped"};
+    for (ServiceEntry& row : rows) {
+        const auto found = supervised.find(row.id.empty() ? row.name : row.id);
+        if (found == supervised.end() || !has_lifecycle(*found)) continue;
+        const Lifecycle& lifecycle = *found->second.lifecycle;
+        if (std::ranges::find(decisive, lifecycle.verdict) == std::end(decisive)) continue;
+        row.status = lifecycle.verdict;
+        if (lifecycle.reason) row.detail = lifecycle.reason;
+    }
+    for (const auto& service : supervised) {
+        const std::string& name = service.first;
+        const auto is_its_row = [&](const ServiceEntry& row) { return row.id == name || row.name == name; };
+        if (!has_lifecycle(service) || std::ranges::any_of(rows, is_its_row)) continue;
+        ServiceEntry& row = rows.emplace_back();
+        row.id = row.name = name;
+        row.status = service.second.lifecycle->verdict;
+        row.detail = service.second.lifecycle->reason;
+    }
+}
+
+}  // namespace
+
+std::optional<ServicesStatus> read_services_status(const std::filesystem::path& workspace, const common::Clock& clock) {
+    constexpr int64_t oldest_seconds = 90;
+    auto status = decode_document<ServicesStatus>(platform::read_json(workspace / "state/services-status.json"));
+    if (status) status->stale = status->emitted_at == 0 || status->emitted_at < clock.unix_ms() / 1000 - oldest_seconds;
+    return status;
+}
+
+std::optional<SupervisorStatusDoc> read_supervisor_status_file(const std::filesystem::path& workspace) {
+    const common::Json json = platform::read_json(workspace / "state/supervisor-status.json");
+    // Of two services with one name, nobody knows which is meant.
+    if (const common::Json::Object* services = json["services"].as_object())
+        for (const common::Json::Member& service : services->members())
+            if (services->repeats(service.name)) return std::nullopt;
+    return decode_document<SupervisorStatusDoc>(json);
+}
+
+SupervisorStatusView supervisor_service_rows(const std::optional<SupervisorStatusDoc>& document,
+                                             std::optional<ServicesStatus> services, int64_t now_ms,
+                                             std::string_view app_session_id) {
+    constexpr int64_t oldest_heartbeat_ms = 15000;
+    SupervisorStatusView view;
+    view.services = std::move(services);
+    if (!document) return view;
+
+    view.supervisor_alive = document->heartbeat_at > 0 && document->heartbeat_at >= now_ms - oldest_heartbeat_ms;
+    view.heartbeat_at = document->heartbeat_at;
+    view.emitted_at = document->emitted_at;
+    view.app_session_id = document->app_session_id;
+    view.supervisor_pid = document->supervisor_pid;
+
+    const Services& supervised = document->services;
+    if (view.supervisor_alive && document->app_session_id == app_session_id &&
+        std::ranges::any_of(supervised, has_lifecycle)) {
+        view.truth_source = "supervisor";
+        if (!view.services) view.services.emplace();
+        merge_lifecycles(supervised, view.services->services);
+    }
+    if (const auto found = supervised.find("voice-agent"); view.supervisor_alive && found != supervised.end()) {
+        const ServiceSupervision& voice = found->second;
+        view.voice = VoiceSupervision{.probe_level = voice.probe.level,
+                                      .upstream = voice.upstream,
+                                      .credential_source = voice.credential_source,
+                                      .credential_generation = voice.credential_generation,
+                                      .takeovers = voice.takeovers,
+                                      .recovery_budget = voice.recovery_budget,
+                                      .terminal = voice.terminal,
+                                      .probe = voice.probe};
+    }
+    return view;
+}
+
+std::optional<CoreSupervisorStatus> read_core_supervisor_status(const std::filesystem::path& workspace) {
+    auto status = decode_document<CoreSupervisorStatus>(platform::read_json(workspace / "state/core-supervisor.json"));
+    // A prompt of that kind is answered by a watcher; without one, the document is what it left behind.
+    if (status && status->kind && !other_process_mentions("core-input-watch.py")) return std::nullopt;
+    return status;
+}
+
+bool other_process_mentions(std::string_view text) {
+    const std::string wanted = platform::unquoted_forward_slash_path(text);
+    return std::ranges::any_of(platform::list_processes(), [&](const platform::ProcessInfo& process) {
+        // The engine's configuration is asked all the time, with the Python that its services use.
+        return process.id != ::getpid() && process.command.contains(wanted) &&
+               !process.command.contains("kestrel_config");
+    });
+}
+
+void add_status_commands(commands::Table& table, Workspace& workspace, const platform::Host& host,
+                         std::string app_session_id) {
+    table.add("services_status", {},
+              [&] { return read_services_status(workspace.resolve_workspace_cached(), host.clock); });
+    table.add("supervisor_status", {}, [&, app_session_id = std::move(app_session_id)] {
+        const std::filesystem::path folder = workspace.resolve_workspace_cached();
+        return supervisor_service_rows(read_supervisor_status_file(folder), read_services_status(folder, host.clock),
+                                       host.clock.unix_ms(), app_session_id);
+    });
+    table.add("core_supervisor_status", {},
+              [&] { return read_core_supervisor_status(workspace.resolve_workspace_cached()); });
+}
+
+}  // namespace engine

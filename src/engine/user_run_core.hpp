@@ -1,0 +1,34 @@
+#pragma once
+// Tells the engine's core apart from everything else on the computer, by the command lines of processes and by the
+// shared tmux socket, where a core listens that the user started himself. Any thread may call.
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "commands/table.hpp"
+#include "engine/core_session.hpp"
+#include "platform/processes.hpp"
+#include "state/core_runtime.hpp"
+
+namespace engine {
+
+// `detect_oss_core`: finds the checkout of the engine from which the user runs a core of his own.
+void add_user_run_core_commands(commands::Table& table, CoreSession& core, ConfigScript& config, const Layout& layout);
+
+// The file name of the program, which ends where the options begin; its folder may hold blanks.
+std::string_view program_name(std::string_view command);
+bool runs_from_app_engine(std::string_view command);
+
+// Whether a command line is that of the coding CLI which runs as the core in that tmux session.
+bool classify_engine_process(state::CoreRuntime runtime, std::string_view command, std::string_view session);
+// The first such process among `root` and its descendants.
+std::optional<int> engine_process_tree(const std::vector<platform::ProcessInfo>& processes, int root,
+                                       state::CoreRuntime runtime);
+
+// Whether the engine has recorded a tmux session as one in which it runs a Codex itself.
+bool codex_seat_host_exists(const std::filesystem::path& workspace, std::string_view session);
+
+}  // namespace engine

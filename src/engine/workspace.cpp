@@ -1,0 +1,104 @@
+#include "engine/workspace.hpp"
+
+#include "common/print.hpp"
+#include "common/text.hpp"
+#include "engine/codex_home.hpp"
+
+namespace engine {
+namespace {
+
+using Path = std::filesystem::path;
+
+void log(const std::string& line) { common::print_error("hotkeys: " + line); }
+
+}  // namespace
+
+Workspace::Workspace(platform::Host& host, const Layout& layout, ConfigScript& config, CoreSession& core,
+                     state::RuntimePreferences& preferences)
+    : host_(host),
+      layout_(layout),
+      config_(config),
+      core_(core),
+      preferences_(preferences),
+      kept_(config, host.clock, std::chrono::minutes(1)) {}
+
+Path Workspace::resolve_workspace_cached() {
+    return *kept_.get([this] { return std::optional(resolve_workspace()); });
+}
+
+Path Workspace::resolve_workspace() {
+    const Source source = find_source();
+    log_workspace_resolution(source);
+    return source.workspace;
+}
+
+// None when the script fails, which is logged elsewhere, or names no workspace.
+std::optional<Path> Workspace::ask(const Path& checkout, const std::string& complaint) {
+    const auto answer = config_.run_config_script(checkout, {"workspace"});
+    if (!answer || !answer->exit.success()) return std::nullopt;
+    const std::string text = common::to_utf8(answer->out);
+    const std::string_view workspace = common::trim(text);
+    if (!workspace.empty()) return Path(workspace);
+    log(complaint);
+    return std::nullopt;
+}
+
+Workspace::Source Workspace::find_source() {
+    if (const auto checkout = preferences_.read_runtime_core_path()) {
+        const std::string name = "explicit corePath " + *checkout;
+        if (!is_engine_checkout(*checkout))
+            log(name + " has no scripts/kestrel-config.sh; falling through to bundled");
+        else if (const auto found = ask(*checkout, name + " printed empty workspace; falling through to bundled"))
+            return {"explicit runtime.json corePath " + *checkout, *found};
+    }
+    if (const auto checkout = core_.cached_core_pane_path()) {
+        const std::string name = "tmux-socket core " + *checkout;
+        if (const auto found = config_.config_script_value(*checkout, {"workspace"})) return {name, *found};
+        log(name + " gave no workspace; falling through to bundled");
+    }
+    const Path engine = layout_.engine_dir() / "kestrel";
+    if (!is_engine_checkout(engine))
+        log("kestrel-config.sh not found; using fallback workspace");
+    else if (const auto found = ask(engine, "kestrel-config.sh printed empty workspace; using fallback"))
+        return {"kestrel-config.sh", *found};
+    return {"fallback", engine / "workspace"};
+}
+
+void Workspace::log_workspace_resolution(const Source& source) {
+    std::scoped_lock lock(mutex_);
+    if (logged_ == source) return;
+    if (!logged_)
+        log("workspace resolved via " + source.name + " -> " + source.workspace.native());
+    else
+        log("workspace changed " + logged_->workspace.native() + " (" + logged_->name + ") -> " +
+            source.workspace.native() + " (" + source.name + ")");
+    logged_ = source;
+}
+
+Path Workspace::engine_workspace_dir() {
+    const auto found = config_.config_script_value(layout_.engine_dir() / "kestrel", {"workspace"});
+    return found ? Path(*found) : layout_.workspace_dir();
+}
+
+Path Workspace::resolve_core_dir() {
+    const auto chosen = preferences_.read_runtime_core_path();
+    if (chosen && is_engine_checkout(*chosen)) return *chosen;
+    return core_.cached_core_pane_path().value_or(layout_.engine_dir() / "kestrel");
+}
+
+std::optional<Path> Workspace::engine_claude_config_dir() {
+    return config_.config_script_value(layout_.engine_dir() / "kestrel", {"claude-kestrel-config-dir"});
+}
+
+std::optional<std::pair<std::string, Path>> Workspace::core_config_dir_env(state::CoreRuntime runtime) {
+    const bool is_codex = runtime == state::CoreRuntime::codex;
+    const auto folder = is_codex
+                            ? codex_core_home_dir(config_, layout_.engine_dir() / "kestrel", host_.folders.home_dir())
+                            : engine_claude_config_dir();
+    if (!folder) return std::nullopt;
+    return std::pair(is_codex ? "CODEX_HOME" : "CLAUDE_CONFIG_DIR", *folder);
+}
+
+void Workspace::invalidate_workspace_cache() { config_.clear_cache(); }
+
+}  // namespace engine

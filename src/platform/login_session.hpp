@@ -1,0 +1,9 @@
+#pragma once
+// The user's session on this computer.
+
+namespace platform {
+
+// The computer shuts down or restarts. False where nobody can tell.
+bool session_is_ending();
+
+}  // namespace platform

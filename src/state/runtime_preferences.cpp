@@ -1,0 +1,127 @@
+#include "state/runtime_preferences.hpp"
+
+#include "common/text.hpp"
+#include "platform/files.hpp"
+
+namespace state {
+namespace {
+
+using common::Json;
+
+constexpr std::string_view core_path_member = "corePath";
+constexpr std::string_view core_runtime_member = "coreRuntime";
+
+constexpr std::string_view member_of(RuntimeSwitch which) {
+    constexpr std::string_view members[] = {"codexAppServer", "authWatchdog", "ceremonyHealthCheck",
+                                            "restartCoreOnUpdate"};
+    return members[static_cast<size_t>(which)];
+}
+
+CoreRuntime runtime_named(std::string_view name) {
+    return common::trim(name) == name_of(CoreRuntime::codex) ? CoreRuntime::codex : CoreRuntime::claude;
+}
+
+}  // namespace
+
+Json RuntimePreferences::read() const {
+    return common::parse_json(platform::read_file(path()).value_or("")).value_or({});
+}
+
+std::optional<std::string> RuntimePreferences::read_runtime_core_path() const {
+    const std::string text = read()[core_path_member].text_or("");
+    const std::string_view path = common::trim(text);
+    return path.empty() ? std::nullopt : std::optional<std::string>(path);
+}
+
+std::optional<CoreRuntime> RuntimePreferences::read_core_runtime() const {
+    const Json document = read();
+    const std::string* name = document[core_runtime_member].as_text();
+    return name ? std::optional(runtime_named(*name)) : std::nullopt;
+}
+
+bool RuntimePreferences::is_enabled(RuntimeSwitch which) const {
+    return read()[member_of(which)].as_bool().value_or(true);
+}
+
+common::Result<> RuntimePreferences::edit(const std::function<void(Json::Object&)>& change) {
+    std::error_code error;
+    std::filesystem::create_directories(path().parent_path(), error);
+    if (error) return common::fail("create app data dir: " + platform::system_error_text(error.value()));
+
+    using Content = std::optional<std::string>;
+    bool emptied = false;
+    const auto outcome = platform::edit_file(path(), [&](const Content& old) -> common::Result<Content> {
+        Json document = common::parse_json(old.value_or("")).value_or({});
+        if (!document.as_object()) document = Json::Object();
+        change(*document.as_object());
+        emptied = document.as_object()->empty();
+        return emptied ? Content() : common::write_json_pretty(document);
+    });
+    if (!outcome && emptied) return common::fail("failed to remove runtime.json: " + outcome.error().text);
+    return outcome;
+}
+
+common::Result<> RuntimePreferences::set_core_path(const std::optional<std::string>& path) {
+    return edit([&](Json::Object& members) {
+        if (path)
+            members.set(core_path_member, *path);
+        else
+            members.remove(core_path_member);
+    });
+}
+
+common::Result<> RuntimePreferences::set_core_runtime(CoreRuntime runtime) {
+    CHECK(edit([&](Json::Object& members) { members.set(core_runtime_member, name_of(runtime)); }));
+    notify_core_runtime_listeners(runtime);
+    return {};
+}
+
+common::Result<> RuntimePreferences::set_enabled(RuntimeSwitch which, bool enabled) {
+    return edit([&](Json::Object& members) {
+        // Of the app server, the file also says that the user wants it.
+        if (enabled && which != RuntimeSwitch::codex_app_server)
+            members.remove(member_of(which));
+        else
+            members.set(member_of(which), enabled);
+    });
+}
+
+common::Result<std::optional<std::string>> RuntimePreferences::persist_core_runtime(CoreRuntime target) {
+    std::optional<std::string> previous;
+    CHECK(edit([&](Json::Object& members) {
+        const Json* old = members.find(core_runtime_member);
+        if (old && old->as_text()) previous = *old->as_text();
+        members.set(core_runtime_member, name_of(target));
+    }));
+    if (previous != name_of(target)) notify_core_runtime_listeners(target);
+    return previous;
+}
+
+common::Result<bool> RuntimePreferences::restore_core_runtime(const std::optional<std::string>& previous,
+                                                              CoreRuntime target) {
+    bool restored = false;
+    CHECK(edit([&](Json::Object& members) {
+        const Json* current = members.find(core_runtime_member);
+        restored = current && *current == Json(name_of(target));
+        if (restored && previous)
+            members.set(core_runtime_member, *previous);
+        else if (restored)
+            members.remove(core_runtime_member);
+    }));
+    if (restored) notify_core_runtime_listeners(runtime_named(previous.value_or("")));
+    return restored;
+}
+
+void RuntimePreferences::add_core_runtime_listener(std::function<void(CoreRuntime)> listener) {
+    std::scoped_lock lock(mutex_);
+    listeners_.push_back(std::move(listener));
+}
+
+void RuntimePreferences::notify_core_runtime_listeners(CoreRuntime runtime) {
+    std::unique_lock lock(mutex_);
+    const auto listeners = listeners_;
+    lock.unlock();  // one may add another
+    for (const auto& listener : listeners) listener(runtime);
+}
+
+}  // namespace state

@@ -1,0 +1,54 @@
+#pragma once
+// DATA/runtime.json: what the user has chosen about the engine's core. Members that we do not know survive a change.
+// Read afresh at every call; a missing or damaged file, or a member of the wrong type, means the default. Any thread
+// may call.
+
+#include <filesystem>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "common/json.hpp"
+#include "common/result.hpp"
+#include "platform/folders.hpp"
+#include "state/core_runtime.hpp"
+
+namespace state {
+
+enum class RuntimeSwitch { codex_app_server, auth_watchdog, ceremony_health_check, restart_core_on_update };
+
+class RuntimePreferences {
+public:
+    explicit RuntimePreferences(const platform::Folders& folders) : folders_(folders) {}
+
+    std::filesystem::path path() const { return folders_.app_data_dir() / "runtime.json"; }
+
+    std::optional<std::string> read_runtime_core_path() const;  // an engine checkout of the user's own
+    std::optional<CoreRuntime> read_core_runtime() const;       // none counts as Claude wherever one is needed
+    bool is_enabled(RuntimeSwitch which) const;                 // unless switched off
+
+    common::Result<> set_core_path(const std::optional<std::string>& path);
+    common::Result<> set_core_runtime(CoreRuntime runtime);
+    common::Result<> set_enabled(RuntimeSwitch which, bool enabled);
+
+    // For a switch that may have to be taken back: the value that stood there before, verbatim.
+    common::Result<std::optional<std::string>> persist_core_runtime(CoreRuntime target);
+    // Only when the target still stands there; true when it was taken back.
+    common::Result<bool> restore_core_runtime(const std::optional<std::string>& previous, CoreRuntime target);
+
+    // Called after each stored choice, on the thread that made it.
+    void add_core_runtime_listener(std::function<void(CoreRuntime)> listener);
+
+private:
+    common::Json read() const;
+    common::Result<> edit(const std::function<void(common::Json::Object&)>& change);
+    void notify_core_runtime_listeners(CoreRuntime runtime);
+
+    const platform::Folders& folders_;
+    std::mutex mutex_;  // guards the listeners
+    std::vector<std::function<void(CoreRuntime)>> listeners_;
+};
+
+}  // namespace state

@@ -1,0 +1,86 @@
+#pragma once
+// Brings the engine up: makes its copy current, starts its sidecar supervisor, then its core and gateway, and
+// supervises them from there on. What goes wrong ends the launch, not the program; the log and the boot record say so.
+// One launch and what follows from it runs at a time: a newer one ends the older one's supervision and takes its place.
+// Any thread may call.
+
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+
+#include "common/tasks.hpp"
+#include "common/wait.hpp"
+#include "engine/bash.hpp"
+#include "engine/cli_store.hpp"
+#include "engine/config_script.hpp"
+#include "engine/core_session.hpp"
+#include "engine/core_state.hpp"
+#include "engine/layout.hpp"
+#include "logging/boot_record.hpp"
+#include "platform/host.hpp"
+#include "state/runtime_preferences.hpp"
+#include "supervision/launch_lock.hpp"
+#include "supervision/sidecar.hpp"
+#include "supervision/supervision_loop.hpp"
+
+namespace supervision {
+
+class EngineLaunch {
+public:
+    struct Shown {
+        std::string version;  // of the program
+        // A small window that says that unpacking takes a few minutes.
+        std::function<void()> show_first_run_notice;
+        std::function<void()> hide_first_run_notice;
+    };
+
+    // From now on it also launches when somebody else has started the core, to supervise that.
+    EngineLaunch(platform::Host& host, common::Tasks& tasks, const engine::Layout& layout, engine::Bash& bash,
+                 engine::ConfigScript& config, engine::CoreSession& core, engine::CoreState& core_state,
+                 engine::CliStore& cli_store, state::RuntimePreferences& preferences, LaunchLock& lock,
+                 Sidecar& sidecar, SupervisionLoop& loop, logging::BootRecorder& boot, Shown shown);
+
+    // For the program's start. Returns when the sidecar supervisor is there; the first time that takes minutes.
+    void launch_packaged_engine(std::stop_token stop);
+    // Launches again in the background, and looks anew at what was missing. The answer is for the page.
+    std::string retry_engine_start(const std::optional<std::string>& reason);
+
+    // To be called before the engine's processes are ended: nothing starts them again.
+    void end_supervision();
+
+private:
+    enum class Cause { program_start, retry, core_started };
+
+    void launch(Cause cause, std::stop_token program_ends);
+    std::stop_source begin_generation();
+    bool prepare_engine(Cause cause, std::stop_token stop);
+    common::Result<> refresh_engine_copy(std::stop_token stop);
+    void set_engine_environment();
+    void ensure_engine_at_boot(Cause cause, const std::filesystem::path& launch_script, std::stop_token stop,
+                               std::stop_token program_ends);
+    std::optional<std::string> core_update_restart_reason();
+    void rearm_supervision_after_owner_start();
+
+    platform::Host& host_;
+    common::Tasks& tasks_;
+    const engine::Layout& layout_;
+    engine::Bash& bash_;
+    engine::ConfigScript& config_;
+    engine::CoreSession& core_;
+    engine::CoreState& core_state_;
+    engine::CliStore& cli_store_;
+    state::RuntimePreferences& preferences_;
+    LaunchLock& lock_;
+    Sidecar& sidecar_;
+    SupervisionLoop& loop_;
+    logging::BootRecorder& boot_;
+    const Shown shown_;
+
+    common::FairMutex turn_;  // held from the beginning of a launch to the end of its supervision
+    std::mutex mutex_;
+    std::stop_source generation_;  // of the newest launch; guarded by mutex_
+};
+
+}  // namespace supervision

@@ -1,0 +1,41 @@
+#pragma once
+// Asks the engine itself to bring its core and gateway up, and how they are. Both wait; any thread may call.
+
+#include <optional>
+#include <string>
+
+#include "engine/core_state.hpp"
+#include "engine/scripts.hpp"
+#include "supervision/script_runner.hpp"
+
+namespace supervision {
+
+struct EngineProbeStatus {
+    std::string availability = "unknown";
+    std::string gateway_state = "unknown";
+    bool operator==(const EngineProbeStatus&) const = default;
+};
+EngineProbeStatus parse_gateway_state_line(std::string_view output);
+
+class EngineRuns {
+public:
+    EngineRuns(engine::Scripts& scripts, engine::CoreState& core_state, LaunchLock& lock, ScriptRunner& runner)
+        : scripts_(scripts), core_state_(core_state), lock_(lock), runner_(runner) {}
+
+    enum class Core { keep, restart_on_update };
+    // Runs the launcher under the launch lock, for seven minutes at most. Its exit code; none when it did not run or
+    // end properly.
+    std::optional<int> engine_supervisor_ensure(const std::filesystem::path& launch_script, Core core,
+                                                std::stop_token stop);
+    // None when the control script does not answer within half a minute.
+    std::optional<EngineProbeStatus> engine_supervisor_status(const std::filesystem::path& control_script,
+                                                              std::stop_token stop);
+
+private:
+    engine::Scripts& scripts_;
+    engine::CoreState& core_state_;
+    LaunchLock& lock_;
+    ScriptRunner& runner_;
+};
+
+}  // namespace supervision

@@ -1,0 +1,42 @@
+#pragma once
+// What becomes of the engine when the program ends, and how it is ended while the program goes on. Any thread may call.
+
+#include <functional>
+
+#include "logging/boot_record.hpp"
+#include "platform/host.hpp"
+#include "supervision/engine_launch.hpp"
+
+namespace supervision {
+
+class EngineStop {
+public:
+    // `session_is_ending` tells whether the computer shuts down or logs its user off.
+    EngineStop(platform::Host& host, const engine::Layout& layout, EngineLaunch& launch, logging::BootRecorder& boot,
+               std::function<bool()> session_is_ending)
+        : host_(host),
+          layout_(layout),
+          launch_(launch),
+          boot_(boot),
+          session_is_ending_(std::move(session_is_ending)) {}
+
+    enum class AtQuit { stop_engine, keep_engine, restart_program };
+    // The last thing before the program's log is flushed. An engine that is kept is adopted by the next start.
+    void leave_engine(AtQuit wish);
+
+    void stop_engine();  // the program goes on
+
+private:
+    void teardown_engine(const char* mode);
+
+    platform::Host& host_;
+    const engine::Layout& layout_;
+    EngineLaunch& launch_;
+    logging::BootRecorder& boot_;
+    const std::function<bool()> session_is_ending_;
+};
+
+// For a user who quits but keeps the engine; shown once.
+void show_keep_running_note(platform::Host& host);
+
+}  // namespace supervision

@@ -1,0 +1,50 @@
+#include "supervision/gateway_restart.hpp"
+
+#include "common/text.hpp"
+
+namespace supervision {
+namespace {
+
+using namespace std::chrono_literals;
+
+// With the launcher's codes 3 to 12 something is missing that a second run would miss, too.
+bool is_worth_another_run(std::optional<int> exit_code) { return exit_code && (exit_code < 3 || exit_code > 12); }
+
+std::string describe_exit(std::optional<int> exit_code, const std::string& last_line) {
+    return (exit_code ? "exit " + std::to_string(*exit_code) : "killed by a signal") +
+           (last_line.empty() ? ", no output" : ": " + last_line);
+}
+
+}  // namespace
+
+GatewayRestartOutcome GatewayRestart::restart_gateway(std::stop_token stop) {
+    using enum GatewayRestartOutcome::Kind;
+    const GatewayRestartOutcome stopped{unfinished, "gateway restart was broken off", common::ErrorKind::stopped};
+
+    const auto script = layout_.resolve_engine_resource("engine/kestrel-ctl.sh");
+    if (!script) return {.kind = no_control_script, .error = common::ErrorKind::not_found};
+    const auto guard = mutex_.lock(stop);
+    if (!guard) return stopped;
+
+    for (bool is_first = true;; is_first = false) {
+        std::string last_line;
+        const auto on_line = [&](platform::Stream stream, std::string_view line) {
+            if (stream == platform::Stream::error && !line.empty()) last_line = common::trim(line);
+        };
+        const ScriptRun run =
+            runner_.run(scripts_.engine_script_command(*script, {"restart-gateway"}, {}, stop), 420s, on_line, stop);
+        switch (run.end) {
+            case ScriptRun::End::exited: break;
+            case ScriptRun::End::not_started: return {unfinished, "gateway kick failed to spawn: " + run.error};
+            case ScriptRun::End::out_of_time:
+                return {unfinished, "gateway restart exceeded 420s (launcher may be wedged)",
+                        common::ErrorKind::timed_out};
+            case ScriptRun::End::stopped: return stopped;
+        }
+        if (run.exit_code == 0) return {restarted};
+        if (!is_first || !is_worth_another_run(run.exit_code)) return {failed, describe_exit(run.exit_code, last_line)};
+        if (!host_.clock.sleep(1500ms, stop)) return stopped;
+    }
+}
+
+}  // namespace supervision

@@ -1,0 +1,44 @@
+#pragma once
+// Everything that starts or restarts the core takes this lock: first a mutex, which orders the program's own runs, then
+// an exclusive lock on a file, which the engine's scripts and other programs take with flock(1). Any thread may call.
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "common/wait.hpp"
+#include "platform/descriptor.hpp"
+
+namespace supervision {
+
+class LaunchLock {
+public:
+    LaunchLock(common::Clock& clock, std::filesystem::path file) : clock_(clock), file_(std::move(file)) {}
+
+    struct Guard {
+        common::FairMutex::Guard mutex;
+        // Open while this program holds the file. None when somebody else does, or when the file can't be locked at
+        // all.
+        platform::Descriptor file = {};
+        bool timed_out = false;  // somebody else held the file for the whole limit
+    };
+
+    // Waits for the mutex without a limit, then for the file as long as the limit says. None when `stop` came first.
+    std::optional<Guard> acquire_launch_lock(std::chrono::seconds limit, std::stop_token stop);
+
+    // For restarts: five seconds, then a failure of kind already_exists.
+    common::Result<Guard> acquire_launch_lock_or_refuse(std::stop_token stop);
+
+    // Tells the children of a holder that they need not lock.
+    std::optional<std::pair<std::string, std::string>> engine_launch_lock(const Guard& guard) const;
+
+private:
+    bool try_file(Guard& guard) const;
+
+    common::Clock& clock_;
+    const std::filesystem::path file_;
+    common::FairMutex mutex_;
+};
+
+}  // namespace supervision

@@ -1,0 +1,41 @@
+#pragma once
+// One run of an engine script with a time limit. A script that passes it is left alone, for a launcher may be wedged in
+// something that must not be cut off; its output goes on being drained. Any thread may call.
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "common/tasks.hpp"
+#include "platform/host.hpp"
+#include "supervision/launch_lock.hpp"
+
+namespace supervision {
+
+struct ScriptRun {
+    enum class End { exited, not_started, out_of_time, stopped };
+    End end = End::exited;
+    std::optional<int> exit_code = {};  // none after a signal
+    std::string error = {};             // why it was not started
+};
+
+class ScriptRunner {
+public:
+    ScriptRunner(platform::Host& host, common::Tasks& tasks) : host_(host), tasks_(tasks) {}
+
+    // Gets each line without trailing blanks, from one thread at a time, and nothing after run() has returned.
+    using OnLine = std::function<void(platform::Stream, std::string_view)>;
+
+    // With `guard`, a script that is left alone takes the lock's file with it until it ends. Then LABEL +
+    // ": the timed-out run has exited; launch lock released" is logged.
+    ScriptRun run(const platform::Command& command, common::Duration limit, OnLine on_line, std::stop_token stop,
+                  LaunchLock::Guard* guard = nullptr, const std::string& label = {});
+
+private:
+    platform::Host& host_;
+    common::Tasks& tasks_;
+};
+
+std::string exit_code_text(std::optional<int> exit_code);  // "Some(1)" or "None", as log lines have it
+
+}  // namespace supervision

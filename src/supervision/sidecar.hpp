@@ -1,0 +1,59 @@
+#pragma once
+// The engine's sidecar supervisor, a Node.js program that keeps the engine's services. The program starts it, copies
+// what it says into the log, and tells it on its standard input who is signed in to the cloud. It lives on when the
+// program ends, until the next one starts another. Any thread may call.
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "common/secret.hpp"
+#include "common/tasks.hpp"
+#include "engine/layout.hpp"
+#include "engine/workspace.hpp"
+#include "platform/host.hpp"
+
+namespace supervision {
+
+struct CloudSessionInfo {
+    common::Secret token;
+    std::string api_base;
+    std::string user_id;  // may be empty
+};
+
+class Sidecar {
+public:
+    Sidecar(platform::Host& host, common::Tasks& tasks, const engine::Layout& layout, engine::Workspace& workspace,
+            std::string app_session_id);
+
+    enum class CoreLaunch { forbidden, allowed };
+    common::Result<> spawn_sidecar_supervisor(CoreLaunch core_launch);  // returns before the process exists
+
+    struct SendOutcome {
+        enum class Kind { no_sidecar, superseded, sent, failed } kind;
+        int pid = 0;
+        bool signed_in = false;
+        std::string error = {};
+    };
+    // Without a session it says "signed out". With `expected_generation`, only when no other message came meanwhile.
+    // Waits a few seconds at most for a sidecar that does not read, which then gets no more messages.
+    SendOutcome cloud_session_message(const std::optional<CloudSessionInfo>& session,
+                                      std::optional<uint64_t> expected_generation = {});
+    uint64_t sidecar_relay_generation() const;
+
+private:
+    struct Newest;
+
+    platform::Command command(const std::filesystem::path& script, CoreLaunch core_launch);
+
+    platform::Host& host_;
+    common::Tasks& tasks_;
+    const engine::Layout& layout_;
+    engine::Workspace& workspace_;
+    const std::string app_session_id_;
+    const std::shared_ptr<Newest> newest_;  // shared with the tasks, which may end later
+};
+
+std::string cloud_session_outcome_text(const std::string& label, const Sidecar::SendOutcome& outcome);
+
+}  // namespace supervision

@@ -1,0 +1,60 @@
+#pragma once
+// Keeps the engine up. Asks it every 15 seconds how it is, starts its core again when that has gone, and restarts a
+// gateway whose token was refused. The log, the boot record and the pages hear of every change.
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "engine/core_state.hpp"
+#include "engine/workspace.hpp"
+#include "logging/boot_record.hpp"
+#include "platform/host.hpp"
+#include "shell/events.hpp"
+#include "state/runtime_preferences.hpp"
+#include "supervision/engine_runs.hpp"
+#include "supervision/gateway_restart.hpp"
+#include "supervision/sidecar.hpp"
+
+namespace supervision {
+
+class SupervisionLoop {
+public:
+    SupervisionLoop(platform::Host& host, engine::Workspace& workspace, state::RuntimePreferences& preferences,
+                    engine::CoreState& core_state, EngineRuns& runs, GatewayRestart& gateway, Sidecar& sidecar,
+                    logging::BootRecorder& boot, shell::Events& events);
+
+    // Holds its thread until the stop request, or until something is missing without which no core can start.
+    void supervise_engine(const std::filesystem::path& launch_script, const std::filesystem::path& control_script,
+                          std::stop_token stop);
+
+    struct Launched {
+        std::optional<int> exit_code;
+        bool prerequisite_missing = false;  // another run would end the same way
+    };
+    // Has the engine start what does not run. Whoever waits for the core hears what became of it, and the boot record
+    // what is missing.
+    Launched run_launcher(const std::filesystem::path& launch_script, EngineRuns::Core core, std::stop_token stop);
+
+private:
+    struct Course;
+
+    void record_engine_outcome(Course& course, const std::string& outcome, const std::optional<std::string>& detail);
+    void on_online(Course& course, const std::string& gateway_state, std::stop_token stop);
+    void on_unhealthy(Course& course);
+    void record_gateway_state(Course& course, const std::string& gateway_state, std::stop_token stop);
+    void kick_gateway(Course& course, std::stop_token stop);
+    bool has_gateway_status_since(common::WallTime time);
+
+    platform::Host& host_;
+    engine::Workspace& workspace_;
+    state::RuntimePreferences& preferences_;
+    engine::CoreState& core_state_;
+    EngineRuns& runs_;
+    GatewayRestart& gateway_;
+    Sidecar& sidecar_;
+    logging::BootRecorder& boot_;
+    shell::Events& events_;
+};
+
+}  // namespace supervision

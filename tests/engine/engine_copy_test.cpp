@@ -1,0 +1,203 @@
+#include "engine/engine_copy.hpp"
+
+#include <fcntl.h>
+
+#include "common/text.hpp"
+#include "engine_fixture.hpp"
+
+namespace engine {
+namespace {
+
+using Path = std::filesystem::path;
+
+class EngineCopyTest : public EngineTest {
+protected:
+    EngineCopyTest() {
+        host.environment.set("COPY", copy);
+        EXPECT_EQ(shell(R"(
+            mkdir -p resources/engine resources/runtime-archives
+            cd resources/engine
+            mkdir -p channels lib/channels kestrel/src kestrel/workspace
+            for file in build-id.txt backend-supervisor.mjs sidecar-supervisor.mjs kestrel/src/remote-gateway-bridge.py \
+                run channels/file kestrel/workspace/file lib/channels/run; do echo $file >$file; done
+            cp /bin/sleep helper
+            ln -s lib/channels/run link
+
+            cd ../..
+            name=$(printf %080d 0)
+            mkdir -p python/bin python/$name node/bin node/$name
+            for runtime in python node; do
+                for file in bin/python3 bin/node $name/$name $name$name; do echo $file >$runtime/$file; done
+            done
+            chmod 711 */bin/*
+            find python node -exec touch -d @1700000000 {} +
+            tar --format=gnu -cf resources/runtime-archives/python.tar python
+            tar --format=pax -cf resources/runtime-archives/node.tar node
+
+            cp -a resources/engine expected
+            cd expected
+            rm -r run channels kestrel/workspace link
+            cp -a lib/channels/run link
+            mkdir runtime
+            cp -a ../python ../node runtime
+        )"),
+                  "");
+    }
+
+    std::string shell(const std::string& script) {
+        const auto output =
+            host.children.run({.program = "sh", .arguments = {"-c", script}, .folder = folder.path()}, {});
+        return output ? output->out + output->error : output.error().text;
+    }
+    // Names, modes, times and contents.
+    std::string files(const Path& root) {
+        return shell("cd '" + root.native() +
+                     "' && find . -type f ! -name build-id.txt -printf '%p %m %T@\\n' | sort\n"
+                     "find . -type f ! -name build-id.txt -exec md5sum {} + | sort");
+    }
+
+    // What became of a refresh, and what the log says of its files.
+    std::string refresh(std::stop_token stop = {}) {
+        testing::internal::CaptureStderr();
+        const auto outcome = refresh_engine_copy(host, layout, stop);
+        std::string result;
+        const std::string log = testing::internal::GetCapturedStderr();
+        for (const std::string_view line : common::lines(log))
+            if (!line.contains("engine copy took ")) result += std::string(line.substr(line.find(": ") + 2)) + "\n";
+        if (!outcome) return result + outcome.error().text;
+        return result + (*outcome == EngineCopyOutcome::already_current ? "current" : "refreshed");
+    }
+
+    const Path copy = layout.engine_dir();
+};
+
+TEST_F(EngineCopyTest, BringsTheCopyUpToDate) {
+    EXPECT_TRUE(engine_copy_needs_refresh(layout));
+    EXPECT_EQ(refresh(), "engine copy refreshed (15 files written, 0 already there)\nrefreshed");
+    EXPECT_EQ(files(copy), files(folder / "expected"));
+    ASSERT_EQ(shell("mkdir fresh; cp -a home resources fresh"), "");
+
+    constexpr bool is_current = true;
+    const struct {
+        std::string name;
+        std::string change;  // of a copy that was current, or of what the program carries
+        std::string outcome;
+        bool afterwards;
+    } cases[] = {
+        {"nothing changed", "", "current", is_current},
+        {"a new version", "cd resources/engine; echo 2 >build-id.txt; echo new >lib/channels/run; chmod 700 sidecar*",
+         "engine copy refreshed (4 files written, 11 already there)\nrefreshed", is_current},
+        {"of a program that runs", "(cd $COPY; ./helper 5 &) ; cd resources/engine; echo 2 >build-id.txt; touch helper",
+         "engine copy refreshed (2 files written, 13 already there)\nrefreshed", is_current},
+        {"a copy that was cut off",
+         "cd $COPY; rm build-id.txt; echo >helper.new; echo bac >backend-supervisor.mjs; : >helper",
+         "engine copy refreshed (3 files written, 12 already there)\nrefreshed", is_current},
+        {"a file that the engine needs is gone", "rm $COPY/runtime/node/bin/node",
+         "engine copy refreshed (2 files written, 13 already there)\nrefreshed", is_current},
+        {"and the program has none", "rm $COPY/runtime/node/bin/node resources/runtime-archives/node.tar",
+         "engine copy is missing runtime/node/bin/node after 0 file(s)", !is_current},
+        {"a file stands where a folder must be", "cd $COPY; rm -r build-id.txt lib; echo >lib",
+         "engine copy refreshed (2 files written, 13 already there)\nrefreshed", is_current},
+        {"a file cannot be written", "cd $COPY; rm build-id.txt helper; mkdir -p helper/a",
+         "1 file(s) could not be written, first: helper; the copy is tried again at the next start\n"
+         "engine copy refreshed (0 files written, 13 already there)\nrefreshed",
+         !is_current},
+        {"a path out of the copy",
+         "tar -P --transform 's,^,../,' -cf resources/runtime-archives/python.tar python; rm $COPY/build-id.txt",
+         "engine runtime unpack: python.tar: ../python/ is not a plain path", !is_current},
+        {"a damaged archive",
+         "printf x | dd conv=notrunc status=none of=resources/runtime-archives/node.tar; rm $COPY/build-id.txt",
+         "engine runtime unpack: node.tar: damaged at byte 0", !is_current},
+        {"no build identity", "echo >resources/engine/build-id.txt",
+         "engine copy refreshed (1 files written, 14 already there)\nrefreshed", !is_current},
+    };
+    for (const auto& [name, change, outcome, afterwards] : cases) {
+        ASSERT_EQ(shell("rm -rf home resources; cp -a fresh/* .; " + change), "") << name;
+        EXPECT_EQ(refresh(), outcome) << name;
+        EXPECT_EQ(engine_copy_needs_refresh(layout), !afterwards) << name;
+    }
+}
+
+TEST_F(EngineCopyTest, LeavesAloneWhatLiesBehindLinks) {
+    refresh();
+    ASSERT_EQ(shell("mkdir mine; mine=$PWD/mine; cd $COPY; rm build-id.txt helper; ln -s $mine/helper helper\n"
+                    "for folder in lib runtime/node/0*/; do rm -r $folder; ln -s $mine ${folder%/}; done"),
+              "");
+    EXPECT_EQ(refresh(), "engine copy refreshed (1 files written, 12 already there)\nrefreshed");
+    EXPECT_TRUE(std::filesystem::is_empty(folder / "mine"));
+}
+
+// Started by the tests below as a process of its own.
+TEST(EngineCopy, DISABLED_InAnotherProcess) {
+    RecordingDesktop desktop;
+    platform::Host host(platform::Environment::of_process(), desktop);
+    EXPECT_TRUE(refresh_engine_copy(host, Layout(host, host.environment.get_or("RESOURCES", "")), {}));
+}
+
+class EngineCopyProcessTest : public EngineCopyTest {
+protected:
+    EngineCopyProcessTest() { host.environment.set("RESOURCES", layout.resources()); }
+
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+    const std::vector<std::string> arguments = {"--gtest_also_run_disabled_tests", "--gtest_filter=EngineCopy.*"};
+};
+
+TEST_F(EngineCopyProcessTest, WritesACopyAgainThatWasCutOff) {
+    std::stop_source stopped;
+    stopped.request_stop();
+    EXPECT_EQ(refresh(stopped.get_token()), "engine copy: stopped");
+    EXPECT_TRUE(engine_copy_needs_refresh(layout));
+
+    ASSERT_EQ(shell("cd resources/engine; mkdir many; seq 2000 | split -a 4 -l 1 - many/; cp -a many ../../expected"),
+              "");
+    const std::string complete = files(folder / "expected");
+    std::string files_left = complete;
+    for (int tries = 0; tries < 20 && files_left == complete; ++tries) {  // until one is killed in time
+        std::filesystem::remove_all(copy);
+        const auto child = host.children.start({.program = program, .arguments = arguments}, {});
+        ASSERT_TRUE(child);
+        const std::filesystem::directory_iterator no_file;
+        std::error_code no_folder;
+        while (std::filesystem::directory_iterator(copy / "many", no_folder) == no_file && !(*child)->exit())
+            std::this_thread::yield();
+        (*child)->end_child();
+        files_left = files(copy);
+    }
+    ASSERT_NE(files_left, complete);
+    EXPECT_TRUE(engine_copy_needs_refresh(layout));
+    EXPECT_TRUE(refresh().ends_with("refreshed"));
+    EXPECT_EQ(files(copy), complete);
+}
+
+TEST_F(EngineCopyProcessTest, SparesTheProgramAndWhatItWasStartedFrom) {
+    write(copy / "start.sh", "\"$@\" >/dev/null 2>&1; echo $?");
+    std::vector<std::string> command{copy / "start.sh", program};
+    command.insert(command.end(), arguments.begin(), arguments.end());
+    command.push_back(copy / "argument");
+    const auto output = host.children.run({.program = "sh", .arguments = command}, {});
+    ASSERT_TRUE(output);
+    EXPECT_EQ(output->out, "0\n");
+}
+
+TEST_F(EngineCopyTest, LinksTheWorkspace) {
+    const Path workspace_link = copy / "kestrel/workspace";
+    const std::string obstacle = workspace_link.native() + " is a real directory, not the workspace link";
+    const std::pair<std::string, std::string> cases[] = {
+        {"", ""},
+        {"", ""},
+        {"ln -sfn /nowhere $COPY/kestrel/workspace", ""},
+        {"ln -sfn /tmp $COPY/kestrel/workspace", ""},
+        {"rm $COPY/kestrel/workspace; mkdir $COPY/kestrel/workspace", obstacle},
+        {"rmdir $COPY/kestrel/workspace; echo >$COPY/kestrel/workspace", obstacle},
+    };
+    for (const auto& [change, error] : cases) {
+        ASSERT_EQ(shell(change), "");
+        const auto linked = ensure_workspace_link(layout);
+        EXPECT_EQ(linked ? "" : linked.error().text, error) << change;
+        EXPECT_EQ(linked && std::filesystem::equivalent(workspace_link, layout.workspace_dir()), error.empty())
+            << change;
+    }
+}
+
+}  // namespace
+}  // namespace engine

@@ -1,0 +1,91 @@
+#include "engine/engine_processes.hpp"
+
+#include "engine_fixture.hpp"
+
+namespace engine {
+namespace {
+
+using Path = std::filesystem::path;
+
+class EngineProcessesTest : public EngineTest {
+protected:
+    ~EngineProcessesTest() override {
+        for (const auto& child : children_) child->end_tree();
+    }
+
+    // Runs a script that waits for a child of its own: for `command`, or one that only sleeps.
+    int start(const Path& script, std::vector<std::string> command = {"sleep", "1000"}) {
+        write(script, "\"$@\" & echo $! > '" + script.native() + ".child'; wait");
+        command.insert(command.begin(), script);
+        auto child = host.children.start({.program = "sh", .arguments = std::move(command)}, {});
+        EXPECT_TRUE(child && becomes_true([&] { return runs(child_of(script)); }));
+        children_.push_back(*std::move(child));
+        return children_.back()->id();
+    }
+    int child_of(const Path& script) { return std::atoi(read(script.native() + ".child").c_str()); }
+    bool runs(int process) { return process != 0 && !read("/proc/" + std::to_string(process) + "/cmdline").empty(); }
+
+    std::string stop() {
+        testing::internal::CaptureStderr();
+        stop_engine_processes(host, layout);
+        return testing::internal::GetCapturedStderr();
+    }
+
+    const Path data = layout.data_dir();
+    const Path pid_file = layout.workspace_dir() / "state/backend-supervisor.pid";
+
+private:
+    std::vector<std::unique_ptr<platform::Child>> children_;
+};
+
+TEST_F(EngineProcessesTest, EndsWhatRunsOfThisEngineOnly) {
+    write_program(data / "engine/bin/tmux", "exec tmux \"$@\"");
+    std::filesystem::create_directories(layout.tmux_socket().parent_path());
+    start_session(std::filesystem::relative(layout.tmux_socket(), folder.path()).replace_extension(), "kestrel-core",
+                  {"sleep", "1000"});
+
+    const Path supervisor = data / "engine/sidecar-supervisor.mjs", cli = data / "cli/claude/bin/claude";
+    const Path agent = data / "bunting/agent", module = data / "engine/wyf_bunting", other = folder / "engine/tool";
+    const int supervisor_id = start(supervisor);
+    write(pid_file, std::to_string(supervisor_id) + "\n");
+    const struct {
+        std::string name;
+        int process;
+        int child;
+        bool ends;
+    } processes[] = {
+        {"supervisor", supervisor_id, child_of(supervisor), true},
+        {"coding CLI", start(cli), child_of(cli), true},
+        {"a local agent and what it started from the engine",
+         start(agent, {"sh", "-c", "sleep 1000; :", data / "engine/x"}), child_of(agent), false},
+        {"a local agent's module", start(module), child_of(module), false},
+        {"another engine", start(other), child_of(other), false},
+    };
+    EXPECT_EQ(stop(), "kestrel-engine: supervisor tree pid=" + std::to_string(supervisor_id) +
+                          " stopped=true\n"
+                          "kestrel-engine: sweep ended 2 process(es) still running from this install\n");
+    for (const auto& [name, process, child, ends] : processes) {
+        EXPECT_EQ(runs(process), !ends) << name;
+        EXPECT_EQ(runs(child), !ends) << name;
+    }
+    EXPECT_NE(tmux(layout.tmux_socket(), {"has-session"}), "");
+    EXPECT_EQ(stop(), "kestrel-engine: recorded supervisor pid " + std::to_string(supervisor_id) +
+                          " is not ours (or is gone) — not stopped\n");
+}
+
+TEST_F(EngineProcessesTest, BelievesARecordedSupervisorOnlyWhenItIsOne) {
+    const int other = start(folder / "other/engine/sidecar-supervisor.mjs");
+    for (const std::string& recorded : {std::to_string(other), std::to_string(::getpid())}) {
+        write(pid_file, recorded);
+        EXPECT_EQ(stop(),
+                  "kestrel-engine: recorded supervisor pid " + recorded + " is not ours (or is gone) — not stopped\n");
+    }
+    for (const char* recorded : {"0", "-1", "", "12x", "99999999999"}) {
+        write(pid_file, recorded);
+        EXPECT_EQ(stop(), "") << recorded;
+    }
+    EXPECT_TRUE(runs(other));
+}
+
+}  // namespace
+}  // namespace engine

@@ -1,0 +1,100 @@
+#include "engine/layout.hpp"
+
+#include "engine/node_version.hpp"
+#include "engine/scripts.hpp"
+#include "engine_fixture.hpp"
+
+namespace engine {
+namespace {
+
+using Path = std::filesystem::path;
+
+class LayoutTest : public EngineTest {
+protected:
+    template <class Work>
+    std::string log_of(const Work& work) {
+        testing::internal::CaptureStderr();
+        work();
+        return testing::internal::GetCapturedStderr();
+    }
+};
+
+TEST_F(LayoutTest, FindsTheEnginesFiles) {
+    const Path developers = folder / "developer's", copy = layout.data_dir(), packaged = layout.resources();
+    for (const char* file : {"engine/a", "engine/b"}) write(packaged / file, "");
+    write(copy / "engine/b", "");
+    write(developers / "b", "");
+    const std::string b = developers / "b", c = developers / "c", packaged_c = packaged / "engine/c";
+    const struct {
+        std::string variable;
+        std::string file;
+        std::optional<Path> found;
+        std::string log;
+    } cases[] = {
+        {" \t", "engine/a", packaged / "engine/a", ""},
+        {"", "engine/b", copy / "engine/b", ""},
+        {" " + developers.native() + "\n", "engine/b", b, "kestrel-engine: KESTREL_ENGINE_PATH override → " + b + "\n"},
+        {developers, "engine/c", std::nullopt,
+         "kestrel-engine: KESTREL_ENGINE_PATH set but " + c + " missing — falling back\n" +
+             "kestrel-engine: engine/c not bundled at " + packaged_c + " — running chat-only\n"},
+    };
+    for (const auto& [variable, file, found, log] : cases) {
+        host.environment.set("KESTREL_ENGINE_PATH", variable);
+        EXPECT_EQ(log_of([&] { EXPECT_EQ(layout.resolve_engine_resource(file), found); }), log) << variable;
+    }
+}
+
+TEST_F(LayoutTest, ScriptsGetTheEnginesEnvironment) {
+    host.environment.set("PATH", "::/bin:/usr/bin::/bin:");
+    host.environment.set("HTTPS_PROXY", "http://proxy:1");
+    const std::string data = layout.data_dir();
+    write(folder / "show.sh",
+          "echo $PATH $HTTPS_PROXY $2\n"
+          "echo $KESTREL_APP_SUPPORT $KESTREL_TMUX_SOCKET $KESTREL_WORKSPACE_DIR $WYF_DEVICE_ENV");
+    platform::NetworkEnvironment network(host);
+    Scripts scripts(layout, bash, network, workspace);
+    const auto output = host.children.run(
+        scripts.engine_script_command(folder / "show.sh", {"status", "a b"}, {{"WYF_DEVICE_ENV", "other"}}, {}), {});
+    ASSERT_TRUE(output);
+    EXPECT_EQ(output->out, data + "/cli/claude/bin:" + data + "/cli/codex/bin:" + data + "/engine/bin:" + data +
+                               "/engine/runtime/node/bin:" + data +
+                               "/engine/runtime/python/bin:/bin:/usr/bin:/bin http://proxy:1 a b\n" + data + " " +
+                               data + "/run/tmux.sock " + workspace.resolve_workspace().native() + " other\n");
+    EXPECT_TRUE(std::filesystem::is_directory(layout.tmux_socket().parent_path()));
+}
+
+TEST_F(LayoutTest, FindsBash) {
+    Bash own(host.environment, {folder / "one", folder / "two"});
+    EXPECT_EQ(own.find_git_bash(), bash_not_installed);
+    EXPECT_FALSE(own.ensure_git_bash());
+    host.environment.set("KESTREL_BASH", folder / "missing");
+    write(folder / "two/bash", "");
+    EXPECT_EQ(own.find_git_bash(), folder / "two/bash");
+
+    write(folder / "mine", "");
+    host.environment.set("KESTREL_BASH", folder / "mine");
+    EXPECT_EQ(own.find_git_bash(), folder / "two/bash") << "what it has found stays";
+    EXPECT_EQ(Bash(host.environment).find_git_bash(), folder / "mine");
+}
+
+TEST_F(LayoutTest, WarnsOfAnOldNode) {
+    const struct {
+        std::string script;
+        std::string warned_of;
+    } cases[] = {
+        {"echo v16.20.2", "v16.20.2"}, {"echo vv17.1", "vv17.1"},     {"echo 17", "17"}, {"echo v18.0.0", ""},
+        {"echo v17x.1", ""},           {"echo v16.20.2; exit 1", ""}, {"", ""},
+    };
+    const std::string node = folder / "bin/node";
+    for (const auto& [script, version] : cases) {
+        write_program(node, script);
+        const std::string log = log_of(
+            [&] { EXPECT_EQ(node_version_below_floor(host, (folder / "bin").native()), !version.empty()) << script; });
+        EXPECT_EQ(log, version.empty()
+                           ? ""
+                           : "hardened-path: node " + version + " at " + node + " is below 18 — bundled node first\n");
+    }
+}
+
+}  // namespace
+}  // namespace engine

@@ -1,0 +1,123 @@
+#include "engine/runtime_commands.hpp"
+
+#include "engine/core_runtime_state.hpp"
+#include "engine_fixture.hpp"
+
+namespace engine {
+namespace {
+
+using state::CoreRuntime;
+
+class RuntimeCommandsTest : public EngineTest {
+protected:
+    RuntimeCommandsTest() {
+        add_runtime_commands(table, preferences, workspace, host.folders, [this](const std::string& reason) {
+            restarts.push_back(reason);
+            return restart_outcome;
+        });
+    }
+
+    std::string call(const std::string& name, const common::Json::Object& arguments = common::Json::Object()) {
+        const auto answer = table.find(name)->run(
+            {.caller = {}, .name = name, .arguments = arguments, .channel = {}, .answer = {}}, {});
+        return answer ? common::write_json(*answer) : "!" + answer.error().text;
+    }
+    std::string stored() { return read(preferences.path()); }
+
+    commands::Table table;
+    std::vector<std::string> restarts;
+    common::Result<std::string> restart_outcome = "restarted";
+};
+
+TEST_F(RuntimeCommandsTest, ChoosesACheckoutOfTheEngine) {
+    const std::string own = write_checkout(folder / "own", "echo /their/workspace");
+    const std::string installed = write_checkout(layout.engine_dir() / "kestrel", "echo /our/workspace");
+    const std::string link = folder / "link", plain = folder / "plain", file = plain + "/file";
+    std::filesystem::create_directory_symlink(installed, link);
+    write(file, "");
+
+    const std::string bundled = R"({"core_path":null,"workspace":"/our/workspace","source":"bundled"})";
+    EXPECT_EQ(call("get_active_runtime"), bundled);
+    const std::pair<std::string, std::string> refused[] = {
+        {file, "!not a directory: " + file},
+        {plain, "!no scripts/kestrel-config.sh under " + plain},
+        {link, "!" + link +
+                   " is the app's own bundled engine (inside the app data dir) — it already runs as the "
+                   "bundled core; porting is for external OSS checkouts"},
+    };
+    for (const auto& [path, error] : refused) EXPECT_EQ(call("set_active_core_path", {{"path", path}}), error);
+    EXPECT_EQ(stored(), "");
+
+    const std::string path = R"({"core_path":")" + own;
+    EXPECT_EQ(call("set_active_core_path", {{"path", " " + own + "\n"}}),
+              path + R"(","workspace":"/their/workspace","source":"explicit"})");
+    std::filesystem::remove_all(own);
+    workspace.invalidate_workspace_cache();
+    EXPECT_EQ(call("get_active_runtime"), path + R"(","workspace":"/our/workspace","source":"bundled"})");
+    EXPECT_EQ(call("set_active_core_path", {{"path", " "}}), bundled);
+    EXPECT_EQ(stored(), "");
+}
+
+TEST_F(RuntimeCommandsTest, ChoosesWhatTheCoreRuns) {
+    EXPECT_EQ(call("get_core_runtime"), R"("claude")");
+    EXPECT_EQ(call("set_core_runtime", {{"runtime", " Codex"}}), "!unknown core runtime:  Codex");
+    EXPECT_EQ(stored(), "");
+    EXPECT_EQ(call("set_codex_app_server", {{"enabled", true}}), R"({"enabled":true,"coreRuntime":"claude"})");
+    EXPECT_EQ(stored(), "");
+    EXPECT_EQ(call("set_codex_app_server", {{"enabled", false}}), R"({"enabled":false,"coreRuntime":"claude"})");
+    EXPECT_TRUE(restarts.empty());
+
+    EXPECT_EQ(call("set_core_runtime", {{"runtime", " codex "}}), R"("codex")");
+    EXPECT_EQ(call("get_core_runtime"), R"("codex")");
+    EXPECT_EQ(call("set_codex_app_server", {{"enabled", true}}),
+              R"({"enabled":true,"coreRuntime":"codex","restart":"restarted"})");
+    restart_outcome = common::fail("no engine");
+    EXPECT_EQ(call("set_codex_app_server", {{"enabled", false}}), "!no engine");
+    EXPECT_EQ(call("get_codex_app_server"), R"({"enabled":false,"coreRuntime":"codex"})");
+    EXPECT_EQ(restarts, std::vector<std::string>(2, "codex-app-server"));
+}
+
+TEST_F(RuntimeCommandsTest, TurnsSwitches) {
+    const std::pair<std::string, std::string> switches[] = {{"auth_watchdog", "auth-watchdog"},
+                                                            {"ceremony_health_check", "ceremony-health"},
+                                                            {"restart_core_on_update", "core-update-restart"}};
+    for (const auto& [name, log_name] : switches) {
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(call("get_" + name), "true");
+        EXPECT_EQ(call("set_" + name, {{"enabled", false}}), "false");
+        EXPECT_EQ(call("get_" + name), "false");
+        EXPECT_EQ(call("set_" + name, {{"enabled", true}}), "true");
+        EXPECT_EQ(stored(), "");
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), log_name + ": disabled\n" + log_name + ": enabled\n");
+    }
+}
+
+TEST_F(RuntimeCommandsTest, KnowsWhatTheEngineHasStarted) {
+    const struct {
+        const char* content;
+        std::optional<CoreRuntime> runtime;
+        bool since_100;
+    } cases[] = {
+        {R"({"runtime":"codex","started_at":100})", CoreRuntime::codex, true},
+        {R"({"runtime":"codex","started_at":99.9})", CoreRuntime::codex, false},
+        {R"({"runtime":"codex","started_at":"100"})", CoreRuntime::codex, false},
+        {R"({"runtime":"claude","started_at":100.5})", CoreRuntime::claude, false},
+        {R"({"runtime":" codex","started_at":100})", std::nullopt, false},
+        {R"({"runtime":"codex","started_at":100)", std::nullopt, false},
+    };
+    for (const auto& [content, runtime, since_100] : cases) {
+        write(folder / "state/core-runtime.json", content);
+        EXPECT_EQ(read_core_runtime_state(folder.path()), runtime) << content;
+        EXPECT_EQ(core_runtime_started_since(folder.path(), CoreRuntime::codex, 100), since_100) << content;
+
+        ASSERT_TRUE(preferences.set_core_runtime(CoreRuntime::claude));
+        const auto previous = persist_core_runtime(preferences, folder.path(), CoreRuntime::codex);
+        ASSERT_TRUE(previous);
+        EXPECT_EQ(previous->already_active, runtime == CoreRuntime::codex) << content;
+        EXPECT_EQ(previous->stored, previous->already_active ? std::nullopt : std::optional<std::string>("claude"));
+        EXPECT_EQ(preferences.read_core_runtime(), CoreRuntime::codex);
+    }
+}
+
+}  // namespace
+}  // namespace engine

@@ -1,0 +1,104 @@
+#!/usr/bin/env bash
+# run.sh RESOURCES: runs the engine that the program carries as the program does it, with a script as its coding CLI.
+source "$(dirname "$0")/installed_engine.sh"
+
+has_new() { [[ $(status "$1") && $(status "$1") != "$2" ]]; }
+
+refused="start-cli: refusing to launch:"
+check "without a CLI the core does not start" gives 4 "$refused Claude Code CLI not found" launch
+"$here/stand_in_cli.sh" "$data" claude
+echo '[[ $0 != *launch-kestrel.sh ]] || refuse 5 "tmux not found"' >"$data/run/engine-behaviour"
+check "a test can change what a script does" gives 5 "$refused tmux not found" launch
+rm "$data/run/engine-behaviour"
+
+check "the launcher starts the core and leaves no pipe open" gives 0 "the core was started with Claude Code" launch
+check "the engine is online" becomes is availability online
+check "the gateway is connected" becomes is gateway_state connected
+check "the core carries the build that it was started from" cmp "$engine/build-id.txt" "$data/run/core-build-id"
+check "the gateway can be told by its Python" pgrep -f "$engine/runtime/python"
+before=$(control status | grep _pid)
+check "a second start changes nothing" gives 0 "the core is running" launch
+check "… at all" test "$before" == "$(control status | grep _pid)"
+
+coproc supervisor { WYF_CLOUD_SESSION_STDIN=1 KESTREL_APP_SESSION_ID=run1 exec node "$engine/sidecar-supervisor.mjs"; }
+supervisor_id=$supervisor_PID # bash forgets the other when the process ends
+echo '{"session":{"apiBase":"http://x","token":"t0ken"},"type":"cloud-session","v":1}' >&"${supervisor[1]}"
+check "a supervisor that is talked to replaces the other" \
+    becomes grep -q "^$supervisor_id$" "$state/backend-supervisor.pid"
+check "… and knows who is signed in" \
+    becomes grep -q '"appSessionId":"run1",.*"signedIn":true' "$state/supervisor-status.json"
+check "… without telling the token" bash -c "! grep -r t0ken '$state'"
+
+api() { # token
+    curl -s -o /dev/null -w '%{http_code}' -H "Authorization: Bearer $1" "http://127.0.0.1:$port/api/v1/connections"
+}
+port=$(grep -o '"api_port": [0-9]*' "$state/gateway-status.json" | cut -d ' ' -f 2)
+check "the local API refuses a wrong token" test "$(api wrong)" == 401
+check "the local API takes its token" test "$(api "$(cat "$state/agent-api.token")")" == 200
+
+core=$(status core_pid) gateway=$(status gateway_pid)
+kill -KILL "$core" "$gateway" "$supervisor_id"
+wait "$supervisor_id" 2>/dev/null
+check "killed, it is offline" becomes is availability offline
+check "the launcher takes over from the dead" gives 0 "the core was started with Claude Code" launch
+check "… and all runs again" becomes is availability online
+check "… with another gateway" has_new gateway_pid "$gateway"
+gateway=$(status gateway_pid)
+check "the gateway is restarted alone" control restart-gateway
+check "… as another process" has_new gateway_pid "$gateway"
+
+python3 -uc '
+from http.server import BaseHTTPRequestHandler, HTTPServer
+class Relay(BaseHTTPRequestHandler):
+    def do_HEAD(self):
+        self.send_response(200 if self.headers["Authorization"] == "Bearer good" else 401)
+        self.end_headers()
+server = HTTPServer(("127.0.0.1", 0), Relay)
+print(server.server_port)
+server.serve_forever()' >"$HOME/relay" 2>/dev/null &
+relay=$!
+use_token() { # token
+    mkdir -p "$data/channels/wayfarer"
+    printf "REMOTE_TASK_URL='http://127.0.0.1:%s'\nREMOTE_TASK_TOKEN='%s'\n" "$(cat "$HOME/relay")" "$1" \
+        >"$data/channels/wayfarer/.env"
+    control restart-gateway
+}
+becomes test -s "$HOME/relay"
+use_token bad
+check "the gateway tells that the relay refuses its token" becomes is gateway_state auth_rejected
+use_token good
+check "… or takes it" becomes is gateway_state connected
+kill "$relay"
+
+check "a restart waits for whoever holds the launch lock" gives 12 "another restart of the core is in progress" \
+    flock "$data/run/engine-launch.lock" bash "$engine/kestrel-ctl.sh" restart-core
+
+"$here/stand_in_cli.sh" "$data" codex
+echo '{"coreRuntime":"codex"}' >"$data/runtime.json"
+check "restart-all follows the choice of the CLI" gives 0 "the core was started with Codex" control restart-all
+check "… and says so in the session" \
+    grep -x KESTREL_CORE_RUNTIME=codex <(tmux -S "$data/run/tmux.sock" show-environment -t =kestrel-core)
+
+both_answer() { # what is expected, question to the script, the same to the module
+    local expression="from src.kestrel_config import *; print($3)"
+    (cd "$engine/kestrel" && python3 -c "$expression") >"$HOME/module"
+    # shellcheck disable=SC2086
+    "$engine/kestrel/scripts/kestrel-config.sh" $2 >"$HOME/script"
+    cat "$HOME"/{module,script}
+    [[ $(cat "$HOME/module") == "$1" && $(cat "$HOME/script") == "$1" ]]
+}
+check "script and module tell the workspace" both_answer "$data/workspace" workspace "resolve_workspace()"
+check "… and the settings of Codex" both_answer "$data/workspace/.codex-kestrel" "core-config-dir-value codex" \
+    "find_core_config_dir(type_='codex')['value']"
+
+vault() { python3 "$engine/kestrel/skills/secret-vault/secret-vault.py" "$@"; }
+check "the vault is empty" gives 0 "(no keys stored)" vault list
+check "the vault keeps a secret" vault set KEY <<<"a b"
+check "… for its owner alone" test "$(vault get KEY)$(stat -c %a "$data/vault/KEY")" == "a b600"
+check "… until it is deleted" vault delete KEY
+check "… and knows no other" gives 1 "KEY not found in Keychain" vault get KEY
+check "a name is no path" gives 1 "invalid key '../KEY'" vault get ../KEY
+
+check "everything stops" control stop
+check "… and nothing is left over" becomes nothing_runs
+exit "$((failures > 0))"

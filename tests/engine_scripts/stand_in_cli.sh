@@ -1,0 +1,34 @@
+#!/usr/bin/env bash
+# stand_in_cli.sh DATA claude|codex
+#
+# Puts a small script where the program and its engine keep that coding CLI, stamped as if the installer had checked it.
+# It repeats what is typed, and is signed in unless there is a file "signed-out" beside it.
+set -euo pipefail
+store=$1/cli/$2 kind=$2
+read -r version digest _ < <("$(dirname "$0")/pinned_cli.sh" "$kind")
+
+if [[ $kind == claude ]]; then
+    program=$store/versions/$version/claude
+else
+    program=$store/packages/standalone/releases/$version-stand-in/bin/codex
+fi
+mkdir -p "$store/bin" "$(dirname "$program")"
+cat >"$program" <<'CLI'
+#!/bin/bash
+case "$*" in
+    --version) echo "stand-in" ;;
+    "auth status" | "login status") [[ ! -e $(dirname "$0")/signed-out ]] ;;
+    *)
+        echo "❯ ready"
+        while read -r line; do echo "you said: $line"; done
+        ;;
+esac
+CLI
+chmod 755 "$program"
+if [[ $kind == claude ]]; then
+    ln -f "$program" "$store/bin/claude"
+    echo "$version $digest $(stat -c '%s %Y' "$program") 0" >"$(dirname "$program")/.verified"
+else
+    ln -sf "$program" "$store/bin/codex"
+    ln -sf "$program" "$store/bin/codex-code-mode-host"
+fi

@@ -1,0 +1,42 @@
+#!/usr/bin/env bash
+# real_cli.sh RESOURCES: installs the real coding CLIs from the npm registry and runs Claude Code as the engine's core,
+# up to where it would need its service. It downloads more than 300 MB, so that no other test does it.
+source "$(dirname "$0")/engine_scripts/installed_engine.sh"
+
+install() { # claude|codex, version, digest for x86-64, for ARM
+    env "${1^^}_SHA256_LINUX_X64=$3" "${1^^}_SHA256_LINUX_ARM64=$4" bash "$engine/install-private-cli.sh" "$1" "$2"
+}
+screen() { tmux -u -S "$data/run/tmux.sock" capture-pane -p -t =kestrel-core:; }
+shows() { screen | grep -F "$1"; }
+
+for kind in claude codex; do
+    read -r version x64 arm64 < <("$here/pinned_cli.sh" $kind)
+    check "$kind with another digest is refused" gives 4 \
+        "install-private-cli: $kind $version is not what it should be; nothing was installed" \
+        install $kind "$version" 0 0
+    check "… and not there" test ! -e "$data/cli/$kind/bin/$kind"
+    check "$kind $version is installed" install $kind "$version" "$x64" "$arm64"
+    check "… and runs" grep -F "$version" <("$data/cli/$kind/bin/$kind" --version)
+done
+check "no download is left" test -z "$(find "$data/cli" -maxdepth 1 -name '.*')"
+
+settings=$data/workspace/.claude-kestrel
+export ANTHROPIC_API_KEY=no-real-key
+cat >"$settings/.claude.json" <<JSON
+{
+  "hasCompletedOnboarding": true,
+  "theme": "dark",
+  "customApiKeyResponses": {"approved": ["$ANTHROPIC_API_KEY"]},
+  "projects": {"$engine/kestrel": {"hasTrustDialogAccepted": true}}
+}
+JSON
+check "the core starts" gives 0 "the core was started with Claude Code" launch
+check "it shows its version" becomes shows "Claude Code v"
+tmux -S "$data/run/tmux.sock" send-keys -t =kestrel-core: "is anybody there"
+check "it takes what is typed" becomes shows "is anybody there"
+check "the engine is online" becomes is availability online
+screen | sed '/^$/d'
+control status
+check "everything stops" control stop
+check "… and nothing is left over" becomes nothing_runs
+exit "$((failures > 0))"
