@@ -121,15 +121,12 @@ constexpr std::string_view calling_page = R"(<!doctype html><script type="module
         bare: async () => (await fetch("bare://localhost/ui_log", { method: "POST", body: "{}" })).json(),
     };
     const times = { quill: [], bare: [] };
-    addEventListener("unhandledrejection", (e) => wyf.invoke("end", String(e.reason)));
     await wyf.invoke("start");
-    wyf.invoke("ui_log", "started");
-    kinds.bare().then((a)=>wyf.invoke("dbg", {a}), (e) => wyf.invoke("dbg", String(e)));
     for (let round = 0; round < 101; ++round)
         for (const kind in kinds) {
             const start = performance.now();
             for (let call = 0; call < 50; ++call) await kinds[kind]();
-            times[kind].push_back((performance.now() - start) / 50);
+            times[kind].push((performance.now() - start) / 50);
         }
     wyf.invoke("end", times);
 </script>)";
@@ -180,8 +177,7 @@ Comparison compare_calls(common::Clock& clock, platform::Children& children, con
                 if (call.name == "start") {
                     add_bare_scheme();
                     call.answer(common::Json());
-                } else if (call.name == "dbg") {fmt::print(stderr, "{}\n", common::write_json(call.arguments));
-                } else if (call.name == "end") {fmt::print("{}\n", common::write_json(call.arguments));
+                } else if (call.name == "end") {
                     times.quill = common::decode_leniently<std::vector<double>>(call.arguments["quill"]);
                     times.bare = common::decode_leniently<std::vector<double>>(call.arguments["bare"]);
                     (*shell)->end(0);
@@ -211,12 +207,12 @@ int main(int count, char** arguments) {
     const platform::Environment environment(platform::Environment::of_process());
     platform::Children children(environment);
 
-    const Starts starts = getenv("SKIP") ? Starts() : compare_starts(clock, children, folder);
+    const Starts starts = compare_starts(clock, children, folder);
     const Comparison calls = compare_calls(clock, children, folder);
     fmt::print("{:<34}{:<11}{:<11}\n", "", "  quill", "  bare window");
     calls.print("a call of the page", "ms");
-if (!getenv("SKIP")) starts.time.print("start until the page shows", "ms");
-if (!getenv("SKIP")) starts.own_memory.print("memory of the program's process", "MB");
-if (!getenv("SKIP")) starts.whole_memory.print("memory of all its processes", "MB");
+    starts.time.print("start until the page shows", "ms");
+    starts.own_memory.print("memory of the program's process", "MB");
+    starts.whole_memory.print("memory of all its processes", "MB");
     fs::remove_all(folder);
 }

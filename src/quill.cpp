@@ -30,12 +30,13 @@ common::Result<int> run(const std::vector<std::string>& arguments) {
     TRY(const auto instance, app::SingleInstance::claim(host.folders.runtime_dir(), {arguments, folder}, host.clock));
     if (!instance) return 0;
 
+    const std::filesystem::path resources = app::find_resources();
     TRY(const auto shell, shell::gtk::make_gtk_shell({.name = std::string(app::product_name),
+                                                      .icons = resources / "icons",
                                                       .data_folder = host.folders.app_data_dir() / "webview",
                                                       .schemes = {{"app", find_page}}},
                                                      host.children));
-    app::Program program(host, *shell, {},
-                         {.removed_environment = removed_environment, .resources = app::find_resources()});
+    app::Program program(host, *shell, {}, {.removed_environment = removed_environment, .resources = resources});
     instance->listen([&](const app::Start& start) { program.second_start(start); });
     // Nothing that still runs is worth waiting for: every document is replaced whole.
     _exit(program.run());

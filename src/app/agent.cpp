@@ -16,11 +16,19 @@ Agent::Agent(const Needs& needs, Settings settings)
       bash(host.environment),
       config(host, layout, bash),
       preferences(host.folders),
-      core(host, layout, config, preferences, std::move(settings.shared_tmux_socket)),
+      core(host, layout, config, preferences, settings.addresses.shared_tmux_socket),
       workspace(host, layout, config, core, preferences),
       scripts(layout, bash, needs.network, workspace),
       core_state(host.clock, host.environment),
       cli_store(host, layout, bash, needs.network, core_state),
+      sign_in(host, layout, config, workspace, cli_store, preferences),
+      status_builder(host, layout, config, core, workspace, scripts, core_state, cli_store, sign_in, preferences,
+                     settings.addresses),
+      status_hub(
+          host.clock, [this](std::stop_token stop) { return status_builder.build_console_status(std::move(stop)); },
+          [this](engine::ConsoleStatus status, common::Duration age) {
+              return status_builder.core_status_report(std::move(status), age);
+          }),
       launch_lock(host.clock, layout.launch_lock()),
       script_runner(host, needs.tasks),
       runs(scripts, core_state, launch_lock, script_runner),
@@ -31,7 +39,19 @@ Agent::Agent(const Needs& needs, Settings settings)
       loop(host, workspace, preferences, core_state, runs, gateway_restart, sidecar, needs.boot, needs.events),
       launch(host, needs.tasks, layout, bash, config, core, core_state, cli_store, preferences, launch_lock, sidecar,
              loop, needs.boot, std::move(settings.shown)),
-      stop(host, layout, launch, needs.boot, platform::session_is_ending) {}
+      stop(host, layout, launch, needs.boot, platform::session_is_ending),
+      input(host, core, workspace),
+      viewer(host, needs.tasks, core, input, needs.events),
+      reconnect(
+          core, config, preferences,
+          [this](const std::function<bool()>& is_still_needed, std::stop_token stop) -> common::Result<> {
+              auto outcome = core_restart.run_core_restart("restart-core", "reconnect", stop, is_still_needed);
+              if (!outcome) return std::move(outcome).failure();
+              return {};
+          },
+          [this] { status_hub.reset(); }),
+      workspace_watch(host.clock, "workspace", std::chrono::seconds(5),
+                      [this](std::stop_token) { workspace.resolve_workspace_cached(); }) {}
 
 void Agent::add_commands(commands::Table& table) {
     engine::add_runtime_commands(table, preferences, workspace, host.folders, [this](const std::string& reason) {
@@ -39,6 +59,8 @@ void Agent::add_commands(commands::Table& table) {
     });
     engine::add_status_commands(table, workspace, host, app_session_id);
     engine::add_user_run_core_commands(table, core, config, layout);
+    engine::add_console_status_commands(table, status_hub);
+    terminal::add_terminal_commands(table, host, core, input, viewer, reconnect);
     supervision::add_restart_commands(table, core_restart, gateway_restart);
     supervision::add_launch_commands(table, launch, sidecar, core_state, preferences);
 }

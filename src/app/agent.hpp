@@ -5,11 +5,13 @@
 #include <string>
 
 #include "commands/table.hpp"
+#include "engine/console_status_hub.hpp"
 #include "engine/scripts.hpp"
 #include "supervision/core_restart.hpp"
 #include "supervision/engine_launch.hpp"
 #include "supervision/engine_stop.hpp"
 #include "supervision/gateway_restart.hpp"
+#include "terminal/terminal_commands.hpp"
 
 namespace app {
 
@@ -23,7 +25,7 @@ struct Agent {
     };
     struct Settings {
         std::filesystem::path resources;  // the program's read-only files, the engine among them
-        std::string shared_tmux_socket;
+        const state::Addresses& addresses;
         std::string app_session_id;
         supervision::EngineLaunch::Shown shown;
     };
@@ -43,6 +45,9 @@ struct Agent {
     engine::Scripts scripts;
     engine::CoreState core_state;
     engine::CliStore cli_store;
+    engine::CoreSignIn sign_in;
+    engine::ConsoleStatusBuilder status_builder;
+    engine::ConsoleStatusHub status_hub;
     supervision::LaunchLock launch_lock;
     supervision::ScriptRunner script_runner;
     supervision::EngineRuns runs;
@@ -53,6 +58,10 @@ struct Agent {
     supervision::SupervisionLoop loop;
     supervision::EngineLaunch launch;
     supervision::EngineStop stop;
+    terminal::CoreInput input;
+    terminal::CoreViewer viewer;
+    terminal::Reconnect reconnect;
+    common::Watch workspace_watch;  // keeps the answer young on which many commands wait
 };
 
 }  // namespace app

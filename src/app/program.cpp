@@ -24,13 +24,14 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       network_(host),
       ui_log_(host.clock),
       recovery_(host.clock, tasks_, shell, ui_log_, [this] { return page_origin(); }),
+      window_memory_(host.clock, host.folders, shell),
       navigation_(
           addresses_, [](const common::Url&) { return false; }, host.desktop, tasks_),
       user_files_(host),
       ui_server_(UiServer::start(host.clock, addresses_.ui_port)),
       agent_({host, tasks_, events_, network_, boot_},
              {.resources = start_.resources,
-              .shared_tmux_socket = addresses_.shared_tmux_socket,
+              .addresses = addresses_,
               .app_session_id = log_.app_session_id(),
               .shown = {.version = std::string(version),
                         .show_first_run_notice = [this] { show_first_run_notice(); },
@@ -85,12 +86,14 @@ int Program::run() {
         .on_call = [this](shell::Call call) { dispatcher_.handle(std::move(call)); },
         .on_window_event =
             [this](const std::string& label, shell::WindowEvent event) {
+                if (event == shell::WindowEvent::rearranged) return window_memory_.note_change();
                 tasks_.run_in_order("window events", "window-event",
                                     [=, this](std::stop_token) { on_window_event(label, event); });
             },
         .on_page_load =
             [this](const std::string& label, shell::PageLoad load) {
                 if (load == shell::PageLoad::started) user_files_.close_all(label);
+                agent_.viewer.on_page_load(label, load);
             },
         .on_page_crash = [this](const std::string& label) { recovery_.recover_dead_content_process(label); },
         .on_quit_requested =
@@ -102,6 +105,7 @@ int Program::run() {
 
 void Program::on_window_event(const std::string& label, shell::WindowEvent event) {
     if (event != shell::WindowEvent::close_requested) return;
+    window_memory_.save();
     if (label != "main") {
         (void)shell_.act(label, shell::WindowAction::close);
         return;
@@ -120,6 +124,7 @@ void Program::second_start(const app::Start&) {
 
 void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     if (quitting_.exchange(true)) return;
+    window_memory_.save();
     agent_.stop.leave_engine(engine);
     host_.children.end_runs(common::TimeLimit(host_.clock, 2s).token());
     log_.flush_barrier(common::TimeLimit(host_.clock, 250ms).token());

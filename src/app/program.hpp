@@ -13,6 +13,7 @@
 #include "app/single_instance.hpp"
 #include "app/ui_server.hpp"
 #include "app/webview_recovery.hpp"
+#include "app/window_memory.hpp"
 #include "commands/dispatcher.hpp"
 #include "common/tasks.hpp"
 #include "logging/boot_record.hpp"
@@ -67,6 +68,7 @@ private:
     platform::NetworkEnvironment network_;
     logging::UiLog ui_log_;
     WebviewRecovery recovery_;
+    WindowMemory window_memory_;
     Navigation navigation_;
     UserFiles user_files_;
     const common::Result<std::unique_ptr<UiServer>> ui_server_;

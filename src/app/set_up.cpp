@@ -91,7 +91,7 @@ void Program::show_first_run_notice() {
 }
 
 common::Result<> Program::open_main_window() {
-    return shell_.open_window({
+    return shell_.open_window(window_memory_.restore({
         .label = "main",
         .title = std::string(product_name),
         .url = page_origin(),
@@ -100,7 +100,7 @@ common::Result<> Program::open_main_window() {
         .start_script = std::string(start_script_js),
         .may_navigate = [this](const std::string& url) { return navigation_.main_window_navigation_guard(url); },
         .on_new_window = [this](const std::string& url) { navigation_.open_in_default_browser(url); },
-    });
+    }));
 }
 
 }  // namespace app

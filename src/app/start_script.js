@@ -20,7 +20,8 @@
     if (reports++ >= reportsPerWindow) return;
     sending = true;
     try {
-      wyf.invoke("webview_log", { kind, message: message.slice(0, 400), detail }).catch(() => {});
+      const [beginning] = /^.{0,400}/su.exec(message); // whole characters
+      wyf.invoke("webview_log", { kind, message: beginning, detail }).catch(() => {});
     } finally {
       sending = false;
     }
@@ -33,9 +34,9 @@
     if (isError(value)) return `${value.name}: ${value.message}`;
     if (typeof value === "string") return position === 0 ? value : `[string:${value.length}]`;
     if (value === null || typeof value !== "object") return typeof value === "function" ? "[Function]" : String(value);
-    return className(value);
+    return `[${className(value)}]`;
   }
-  const className = (value) => `[${Object.prototype.toString.call(value).slice(8, -1)}]`;
+  const className = (value) => Object.prototype.toString.call(value).slice(8, -1);
 
   // Where an error comes from, without anything that the page's users wrote.
   function frame(error) {

@@ -245,6 +245,31 @@ private:
     bool pretty_;
 };
 
+// What an escape such as "\u00e9" at this place stands for; 0 where there is none.
+unsigned escaped_unit(std::string_view text, size_t place) {
+    unsigned unit = 0;
+    const std::string_view escape = text.substr(std::min(place, text.size()), 6);
+    if (escape.starts_with("\\u")) std::from_chars(escape.begin() + 2, escape.end(), unit, 16);
+    return unit;
+}
+
+// JSON.stringify() writes the half of a character that was cut in two, such as "\ud83d". The library would refuse the
+// whole text for it.
+std::string replace_half_characters(std::string text) {
+    const auto is_first_half = [](unsigned unit) { return unit >= 0xD800 && unit < 0xDC00; };
+    const auto is_second_half = [](unsigned unit) { return unit >= 0xDC00 && unit < 0xE000; };
+    for (size_t place = text.find('\\'); place != std::string::npos; place = text.find('\\', place)) {
+        const unsigned unit = escaped_unit(text, place);
+        if (is_first_half(unit) && is_second_half(escaped_unit(text, place + 6))) {
+            place += 12;
+        } else {
+            if (is_first_half(unit) || is_second_half(unit)) text.replace(place, 6, "\\ufffd");
+            place += 2;
+        }
+    }
+    return text;
+}
+
 }  // namespace
 
 Result<Json> parse_json(std::string_view text) {
@@ -252,7 +277,7 @@ Result<Json> parse_json(std::string_view text) {
     if (const size_t zero = text.find('\0'); zero != std::string_view::npos)
         return fail("invalid JSON at byte " + std::to_string(zero + 1));
     Reader reader;
-    if (!nlohmann::json::sax_parse(text, &reader)) return fail(reader.problem);
+    if (!nlohmann::json::sax_parse(replace_half_characters(std::string(text)), &reader)) return fail(reader.problem);
     return std::move(reader.result);
 }
 

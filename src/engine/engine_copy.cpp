@@ -11,7 +11,9 @@
 #include <functional>
 #include <future>
 #include <map>
+#include <mutex>
 #include <set>
+#include <thread>
 
 #include "common/print.hpp"
 #include "common/text.hpp"
@@ -134,14 +136,17 @@ Refresh::Outcome Refresh::write_file(const ArchiveEntry& entry, const OpenConten
     const bool exists = ::fstatat(root_, path.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0;
     if (exists && (S_ISLNK(old.st_mode) || is_current(old, entry))) return Outcome::already_there;
 
+    const Descriptor content = open_content(entry);
+    if (!content) return Outcome::failed;
+
     // What is there may be a program that runs, so it is replaced. A new file needs no other name until it is complete,
     // for its time stamp comes last.
     const std::string target = exists ? path + ".new" : path;
     if (exists) ::unlinkat(root_, target.c_str(), 0);  // from a copy that was cut off
-    const Descriptor content = open_content(entry);
     const Descriptor file(::openat(root_, target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (!file) return Outcome::failed;
     const timespec times[] = {entry.modified, entry.modified};
-    if (content && file && copy_content(content.get(), entry, file.get()) && ::fchmod(file.get(), entry.mode) == 0 &&
+    if (copy_content(content.get(), entry, file.get()) && ::fchmod(file.get(), entry.mode) == 0 &&
         ::futimens(file.get(), times) == 0 && (!exists || ::renameat(root_, target.c_str(), root_, path.c_str()) == 0))
         return Outcome::written;
     ::unlinkat(root_, target.c_str(), 0);

@@ -89,7 +89,7 @@ Result<std::vector<ArchiveEntry>> list_tar_archive(int file) {
     while (true) {
         Header header;
         if (::pread(file, &header, sizeof header, offset) != sizeof header) return damaged(offset);
-        if (header.name[0] == '\0') return entries;
+        if (header.name[0] == '\0') return entries;  // an empty block is the end
         const auto size = number(header.size), modified = number(header.modified), mode = number(header.mode);
         if (!is_intact(header) || !size || !modified || !mode) return damaged(offset);
         const off_t content = offset + block;
@@ -97,9 +97,9 @@ Result<std::vector<ArchiveEntry>> list_tar_archive(int file) {
 
         if (header.type == 'L' || header.type == 'x') {  // what does not fit into the next header
             constexpr int64_t most = 1 << 20;
-            std::string text(static_cast<size_t>(std::min(*size, most)), '\0');
-            if (::pread(file, text.data(), text.size(), content) != *size) return damaged(content);
-            long_path = header.type == 'L' ? text.substr(0, text.find('\0')) : path_record(text);
+            std::string extra(static_cast<size_t>(std::min(*size, most)), '\0');
+            if (::pread(file, extra.data(), extra.size(), content) != *size) return damaged(content);
+            long_path = header.type == 'L' ? extra.substr(0, extra.find('\0')) : path_record(extra);
             continue;
         }
         if (header.type == 'K' || header.type == 'g') continue;  // the target of a link, and what concerns all entries

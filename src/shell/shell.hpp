@@ -1,8 +1,9 @@
 #pragma once
 // The application's windows. `gtk/` shows real ones, `headless/` records what would be shown.
 //
-// run() holds the main thread. Every other method may be called from any thread but that one, and returns when the work is
-// done there. The listeners are called on the main thread and return at once: they hand work on and wait for nothing.
+// run() holds the main thread. Every other method may be called from any thread but that one, and returns when the work
+// is done there. The listeners are called on the main thread and return at once: they hand work on and wait for
+// nothing.
 
 #include <functional>
 #include <optional>
@@ -29,10 +30,14 @@ struct WindowSpec {
     std::string label;
     std::string title;
     std::string url;
-    Size size{800, 600};   // logical pixels, as all sizes and positions here
+    Size size{800, 600};  // logical pixels, as all sizes and positions here
     Size minimum_size = {};
-    uint32_t background = 0x191919;  // behind the page until it has painted
+    std::optional<Position> position = {};  // the desktop chooses when there is none
+    uint32_t background = 0x191919;         // behind the page until it has painted
     bool visible = true;
+    bool maximized = false;  // `size` is for later then, as in full screen
+    bool fullscreen = false;
+    bool decorated = true;
     std::string start_script = {};  // runs in the window's own page before any script of its own
     // Decides on the main thread whether the window may show this address.
     std::function<bool(const std::string& url)> may_navigate = {};
@@ -40,18 +45,39 @@ struct WindowSpec {
     std::function<void(const std::string& url)> on_new_window = {};
 };
 
+struct Monitor {
+    Position position;
+    Size size;  // physical pixels
+    double scale = 1;
+};
+
+// How far the desktop's decoration reaches beyond the page; nowhere when the desktop does not say.
+struct Frame {
+    int left = 0;
+    int top = 0;
+    int right = 0;
+    int bottom = 0;
+};
+
 struct WindowState {
     std::string title;
-    Position position;
-    Size size;
+    Position position;  // of the frame
+    Size size;          // of the page
+    Frame frame;
+    std::optional<Monitor> monitor;  // which shows it
     double scale = 1;
     bool visible = false;
     bool minimized = false;
     bool maximized = false;
     bool fullscreen = false;
+    bool fullscreen_by_page = false;  // for as long as the page shows something that way
     bool focused = false;
+    bool always_on_top = false;
     bool decorated = true;
     bool resizable = true;
+    bool closable = true;
+    bool enabled = true;
+    bool dark = false;  // its theme
 };
 
 enum class WindowAction {
@@ -66,12 +92,6 @@ enum class WindowAction {
     center,
     start_dragging,
     reload,
-};
-
-struct Monitor {
-    Position position;
-    Size size;  // physical pixels
-    double scale = 1;
 };
 
 struct Dialog {
@@ -94,7 +114,15 @@ struct FileDialog {
     std::vector<Filter> filters;
 };
 
-enum class WindowEvent { close_requested, destroyed, scale_changed, theme_changed, shown, hidden };
+enum class WindowEvent {
+    close_requested,
+    destroyed,
+    scale_changed,
+    theme_changed,
+    shown,
+    hidden,
+    rearranged,  // moved, resized, maximized and so on; one for every pixel
+};
 enum class PageLoad { started, finished };
 
 struct Listeners {
@@ -121,10 +149,13 @@ public:
     virtual common::Result<> set_title(const std::string& label, const std::string& title) = 0;
     virtual common::Result<> navigate(const std::string& label, const std::string& url) = 0;
     virtual common::Result<> run_script(const std::string& label, const std::string& script) = 0;
-    virtual std::optional<Monitor> primary_monitor() const = 0;
+    virtual std::vector<Monitor> monitors() const = 0;  // the primary one first
+    std::optional<Monitor> primary_monitor() const;
+    std::optional<Monitor> monitor_at(Position position) const;
+    virtual Position cursor_position() const = 0;
 
-    // These return when the user has answered: the button's place, none when the dialog was closed; the paths, none when
-    // it was cancelled.
+    // These return when the user has answered: the button's place, none when the dialog was closed; the paths, none
+    // when it was cancelled.
     virtual std::optional<size_t> ask(const Dialog& dialog, std::stop_token stop) = 0;
     virtual std::vector<std::string> ask_for_files(const FileDialog& dialog, std::stop_token stop) = 0;
 

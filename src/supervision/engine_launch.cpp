@@ -49,10 +49,8 @@ EngineLaunch::EngineLaunch(platform::Host& host, common::Tasks& tasks, const eng
 void EngineLaunch::launch_packaged_engine(std::stop_token stop) { launch(Cause::program_start, std::move(stop)); }
 
 std::string EngineLaunch::retry_engine_start(const std::optional<std::string>& reason) {
-    print_error(
-        fmt::format("kestrel-supervisor: retry_engine_start reason={} — "
-                    "re-arming after a prerequisite gap",
-                    logging::on_one_line(reason.value_or("unspecified"))));
+    print_error(fmt::format("kestrel-supervisor: retry_engine_start reason={} — re-arming after a prerequisite gap",
+                            logging::on_one_line(reason.value_or("unspecified"))));
     core_state_.clear_core_refusal();
     config_.clear_cache();
     tasks_.run("engine-retry", [this](std::stop_token program_ends) { launch(Cause::retry, program_ends); });
@@ -67,8 +65,7 @@ void EngineLaunch::rearm_supervision_after_owner_start() {
 
 void EngineLaunch::end_supervision() {
     begin_generation();
-    // What still runs then is an installation, which ends with the engine's
-    // processes.
+    // What still runs then is an installation, which ends with the engine's processes.
     const common::TimeLimit limit(host_.clock, 2s);
     turn_.lock(limit.token());
 }
@@ -162,8 +159,9 @@ void EngineLaunch::ensure_engine_at_boot(Cause cause, const std::filesystem::pat
     const auto chosen = preferences_.read_core_runtime();
     const auto runtime = chosen.value_or(state::CoreRuntime::claude);
     {
+        const auto guard = lock_.acquire_launch_lock(180s, stop);
+        if (stop.stop_requested()) return;
         // A newer launch lets the installation finish, and then finds the CLI.
-        const auto guard = lock_.acquire_launch_lock(180s, program_ends);
         cli_store_.install_private_clis_at_start(cause == Cause::retry ? runtime : chosen, boot_, program_ends);
     }
     if (stop.stop_requested()) return;
@@ -172,9 +170,8 @@ void EngineLaunch::ensure_engine_at_boot(Cause cause, const std::filesystem::pat
     if (!cli_store_.verify_private_cli(runtime)) {
         log(fmt::format("managed {} CLI not installed — services only, no core",
                         runtime == state::CoreRuntime::codex ? "Codex" : "Claude"));
-        return boot_.set_engine_status("services-only",
-                                       "backend services running; the managed CLI "
-                                       "is not installed, so no core was started");
+        return boot_.set_engine_status(
+            "services-only", "backend services running; the managed CLI is not installed, so no core was started");
     }
     std::error_code ignored;
     std::filesystem::create_directories(layout_.lane_environment().parent_path(), ignored);

@@ -5,20 +5,19 @@
 #include "platform/files.hpp"
 
 namespace supervision {
+namespace {
+
+void log(const std::string& line) { common::print_error("kestrel-engine: " + line); }
+
+}  // namespace
 
 void EngineStop::leave_engine(AtQuit wish) {
     if (session_is_ending_())
-        common::print_error(
-            "kestrel-engine: Windows is ending the session; "
-            "leaving the engine to it");
+        log("Windows is ending the session; leaving the engine to it");
     else if (wish == AtQuit::restart_program)
-        common::print_error(
-            "kestrel-engine: restart in flight — leaving engine "
-            "running for the relaunched app to adopt");
+        log("restart in flight — leaving engine running for the relaunched app to adopt");
     else if (wish == AtQuit::keep_engine)
-        common::print_error(
-            "kestrel-engine: keep-core quit — leaving engine "
-            "running; the next app launch adopts it");
+        log("keep-core quit — leaving engine running; the next app launch adopts it");
     else
         teardown_engine("AppQuit");
     boot_.finish();
@@ -26,12 +25,10 @@ void EngineStop::leave_engine(AtQuit wish) {
 
 void EngineStop::stop_engine() { teardown_engine("EngineOnly"); }
 
-void EngineStop::teardown_engine(const char* mode) {
+void EngineStop::teardown_engine(const std::string& mode) {
     launch_.end_supervision();
     engine::stop_engine_processes(host_, layout_);
-    common::print_error(std::string("kestrel-engine: ") + mode +
-                        " teardown done (sidecar signalled, private tmux server "
-                        "killed, engine-copy sweep run)");
+    log(mode + " teardown done (sidecar signalled, private tmux server killed, engine-copy sweep run)");
 }
 
 void show_keep_running_note(platform::Host& host) {
@@ -39,9 +36,9 @@ void show_keep_running_note(platform::Host& host) {
     std::error_code ignored;
     if (std::filesystem::exists(marker, ignored)) return;
     (void)platform::write_file_atomic(marker, "1");
-    (void)host.desktop.notify("Kestrel keeps running",
-                              "Chat keeps working in the background; voice and "
-                              "screen features pause until you reopen the app.");
+    (void)host.desktop.notify(
+        "Kestrel keeps running",
+        "Chat keeps working in the background; voice and screen features pause until you reopen the app.");
 }
 
 }  // namespace supervision

@@ -2,6 +2,7 @@
 // What becomes of the engine when the program ends, and how it is ended while the program goes on. Any thread may call.
 
 #include <functional>
+#include <string>
 
 #include "logging/boot_record.hpp"
 #include "platform/host.hpp"
@@ -27,7 +28,7 @@ public:
     void stop_engine();  // the program goes on
 
 private:
-    void teardown_engine(const char* mode);
+    void teardown_engine(const std::string& mode);
 
     platform::Host& host_;
     const engine::Layout& layout_;

@@ -1,46 +1,34 @@
 #include "supervision/script_runner.hpp"
 
-#include <array>
+#include <mutex>
 
 #include "common/print.hpp"
-#include "common/text.hpp"
+#include "supervision/output_lines.hpp"
 
 namespace supervision {
 namespace {
 
-// Cuts both outputs of a script into lines.
+// Both outputs of a script.
 class Lines {
 public:
     explicit Lines(ScriptRunner::OnLine on_line) : on_line_(std::move(on_line)) {}
 
     void receive(platform::Stream stream, std::string_view text) {
         std::scoped_lock lock(mutex_);
-        if (!on_line_) return;
-        std::string& rest = rests_[static_cast<size_t>(stream)];
-        rest += text;
-        size_t start = 0;
-        for (size_t end; (end = rest.find('\n', start)) != std::string::npos; start = end + 1)
-            hand_on(stream, std::string_view(rest).substr(start, end - start));
-        rest.erase(0, start);
+        if (on_line_) (stream == platform::Stream::output ? output_ : error_).receive(text);
     }
-
-    // The last line may lack its end.
     void finish() {
         std::scoped_lock lock(mutex_);
-        for (const platform::Stream stream : {platform::Stream::output, platform::Stream::error})
-            if (const std::string& rest = rests_[static_cast<size_t>(stream)]; !rest.empty()) hand_on(stream, rest);
+        output_.finish();
+        error_.finish();
         on_line_ = nullptr;
     }
 
 private:
-    void hand_on(platform::Stream stream, std::string_view bytes) const {
-        const std::string line = common::to_utf8(bytes);
-        on_line_(stream, common::trim_end(line));
-    }
-
     std::mutex mutex_;
     ScriptRunner::OnLine on_line_;
-    std::array<std::string, 2> rests_;
+    OutputLines output_{[this](std::string_view line) { on_line_(platform::Stream::output, line); }};
+    OutputLines error_{[this](std::string_view line) { on_line_(platform::Stream::error, line); }};
 };
 
 }  // namespace

@@ -6,8 +6,8 @@
 #include <mutex>
 
 #include "common/print.hpp"
-#include "common/text.hpp"
 #include "platform/descriptor.hpp"
+#include "supervision/output_lines.hpp"
 #include "supervision/script_runner.hpp"
 
 namespace supervision {
@@ -47,25 +47,21 @@ public:
     void log_new_lines() {
         std::array<char, 65536> buffer;
         for (ssize_t count; (count = ::read(file_.get(), buffer.data(), buffer.size())) > 0;) {
+            lines_.receive({buffer.data(), static_cast<size_t>(count)});
             size_ += count;
-            rest_.append(buffer.data(), static_cast<size_t>(count));
-            for (size_t end; (end = rest_.find('\n')) != std::string::npos; rest_.erase(0, end + 1))
-                log_line(std::string_view(rest_).substr(0, end));
             // Gives the room on the disk back. A system that cannot do it keeps the file until the sidecar ends.
             (void)::fallocate(file_.get(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, size_);
         }
     }
     void log_rest() {
         log_new_lines();
-        if (!rest_.empty()) log_line(rest_);
+        lines_.finish();
     }
 
 private:
-    static void log_line(std::string_view bytes) { log(common::trim_end(common::to_utf8(bytes))); }
-
     const Descriptor file_;
     off_t size_ = 0;  // of what was read
-    std::string rest_;
+    OutputLines lines_{log};
 };
 
 }  // namespace

@@ -29,6 +29,7 @@ TEST(Assets, ResolvesPaths) {
         {"/call", "call", "text/html; charset=utf-8"},
         {"/call/copy/", "call", "text/html; charset=utf-8"},
         {"/assets/app.js", "script", "text/javascript; charset=utf-8"},
+        {"//assets//app.js", "script", "text/javascript; charset=utf-8"},
         {"/assets/app.js.map", source_map, "application/json"},
         {"/assets/empty.css", "", "text/css; charset=utf-8"},
         {"/it's%20%2250%25%22%20$x%20%231%20%C3%BC.PNG", "picture", "image/png"},

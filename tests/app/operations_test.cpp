@@ -22,11 +22,16 @@ namespace {
 using common::Json;
 using std::filesystem::path;
 
-// Its user answers every dialog at once.
+// Its user answers every dialog at once, and its windows have a frame.
 class AnsweringShell : public shell::HeadlessShell {
 public:
     AnsweringShell() : HeadlessShell(-1, null_) {}
 
+    std::optional<shell::WindowState> state(const std::string& label) const override {
+        auto state = HeadlessShell::state(label);
+        if (state) state->frame = {1, 20, 1, 5};
+        return state;
+    }
     std::optional<size_t> ask(const shell::Dialog&, std::stop_token) override { return button; }
     std::vector<std::string> ask_for_files(const shell::FileDialog&, std::stop_token) override { return files; }
 
@@ -144,6 +149,7 @@ TEST_F(OperationsTest, AnswerWhateverPagesMayCall) {
 }
 
 TEST_F(OperationsTest, ActOnTheCallersWindowUnlessAnotherIsNamed) {
+    const std::string monitor = R"({"position":{"x":0,"y":0},"scaleFactor":1.0,"size":{"height":1080,"width":1920}})";
     expect_answers({
         {"window|hide", "{}", "null"},
         {"window|is_visible", "{}", "false"},
@@ -154,7 +160,14 @@ TEST_F(OperationsTest, ActOnTheCallersWindowUnlessAnotherIsNamed) {
         {"window|set_size", R"({"width":0,"height":480})", "!a window needs a width and a height"},
         {"window|inner_size", "{}", R"({"height":480,"width":640})"},
         {"window|set_position", R"({"x":-5,"y":7})", "null"},
+        {"window|outer_size", "{}", R"({"height":505,"width":642})"},
         {"window|outer_position", "{}", R"({"x":-5,"y":7})"},
+        {"window|inner_position", "{}", R"({"x":-4,"y":27})"},
+        {"window|theme", "{}", "\"light\""},
+        {"window|current_monitor", "{}", monitor},
+        {"window|available_monitors", "{}", "[" + monitor + "]"},
+        {"window|monitor_from_point", R"({"x":1919,"y":1079})", monitor},
+        {"window|monitor_from_point", R"({"x":1920,"y":0})", "null"},
         {"window|minimize", R"({"label":"none"})", R"(!there is no window "none")"},
         {"window|title", R"({"label":"none"})", R"(!there is no window "none")"},
         {"window|get_all_windows", "{}", R"(["glance","main"])"},

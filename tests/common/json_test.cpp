@@ -17,6 +17,7 @@ TEST(Json, WritesWhatItRead) {
         {"123456789012345678901234567890", "123456789012345678901234567890"},
         {"[1.0, 1, 1.10, 1E5, 0.1]", "[1.0,1,1.10,1E5,0.1]"},
         {R"("\u0001\u00e9\ud83d\ude00\/\"\n")", "\"\\u0001\u00e9\U0001F600/\\\"\\n\""},
+        {R"("\ud83d \uDE00\ud83d\ud83d\ude00 \\ud83d")", "\"\uFFFD \uFFFD\uFFFD\U0001F600 \\\\ud83d\""},  // halves
     };
     for (const auto& [read, written] : cases) {
         const auto json = parse_json(read);

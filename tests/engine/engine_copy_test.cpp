@@ -148,7 +148,8 @@ TEST_F(EngineCopyProcessTest, WritesACopyAgainThatWasCutOff) {
     EXPECT_EQ(refresh(stopped.get_token()), "engine copy: stopped");
     EXPECT_TRUE(engine_copy_needs_refresh(layout));
 
-    ASSERT_EQ(shell("cd resources/engine; mkdir many; seq 2000 | split -a 4 -l 1 - many/; cp -a many ../../expected"),
+    ASSERT_EQ(shell("cd resources/engine; mkdir large; for name in $(seq 30); do truncate -s 4M large/$name; done\n"
+                    "cp -a large ../../expected"),
               "");
     const std::string complete = files(folder / "expected");
     std::string files_left = complete;
@@ -158,7 +159,7 @@ TEST_F(EngineCopyProcessTest, WritesACopyAgainThatWasCutOff) {
         ASSERT_TRUE(child);
         const std::filesystem::directory_iterator no_file;
         std::error_code no_folder;
-        while (std::filesystem::directory_iterator(copy / "many", no_folder) == no_file && !(*child)->exit())
+        while (std::filesystem::directory_iterator(copy / "large", no_folder) == no_file && !(*child)->exit())
             std::this_thread::yield();
         (*child)->end_child();
         files_left = files(copy);

@@ -33,6 +33,11 @@ protected:
         set_status("online", "connected");
         add_launch_commands(table, launch, sidecar, core_state, preferences);
     }
+    ~LaunchTest() override {
+        tasks.request_stop();
+        tasks.join();
+    }
+
     void set_status(const std::string& availability, const std::string& gateway) {
         write(folder / "control",
               "mkdir -p \"$KESTREL_WORKSPACE_DIR/state\"; touch \"$KESTREL_WORKSPACE_DIR/state/gateway-status.json\"\n"
@@ -55,6 +60,9 @@ protected:
             std::this_thread::sleep_for(10ms);
         }
     }
+    void look_until(const std::function<bool()>& condition) {
+        for (int looks = 0; looks < 100 && !condition(); ++looks) wait_for_look();
+    }
     std::string call(const std::string& name, const common::Json::Object& arguments) {
         return common::write_json(run_command(name, arguments).value_or("failed"));
     }
@@ -70,13 +78,9 @@ protected:
     std::string notices;
     logging::BootRecorder boot{host, "run"};
     SupervisionLoop loop{host, workspace, preferences, core_state, engine_runs, gateway, sidecar, boot, events};
-    EngineLaunch launch{host,        tasks,
-                        layout,      bash,
-                        config,      core,
-                        core_state,  cli_store,
-                        preferences, lock,
-                        sidecar,     loop,
-                        boot,        {"1.2", [this] { notices += "shown "; }, [this] { notices += "hidden "; }}};
+    const EngineLaunch::Shown shown{"1.2", [this] { notices += "shown "; }, [this] { notices += "hidden "; }};
+    EngineLaunch launch{host,      tasks,       layout, bash,    config, core, core_state,
+                        cli_store, preferences, lock,   sidecar, loop,   boot, shown};
     EngineStop engine_stop{host, layout, launch, boot, [] { return false; }};
 };
 
@@ -150,10 +154,10 @@ TEST_F(LaunchTest, ACoreThatDoesNotComeBackIsTriedLessOften) {
     set_status("offline", "connected");
     const std::string log = log_of([&] {
         launch.launch_packaged_engine({});
-        while (common::words(runs()).size() < 2 * 28) wait_for_look();
+        look_until([&] { return common::words(runs()).size() >= 2 * 28; });
         EXPECT_EQ(status(), "core-only: the core is not running; starting it again");
         set_status("online", "reconnecting");
-        while (status() != "agent-connecting: relay reconnecting") wait_for_look();
+        look_until([&] { return status() == "agent-connecting: relay reconnecting"; });
         launch.end_supervision();
     });
     ASSERT_EQ(events_seen.size(), 2u);
@@ -190,8 +194,9 @@ TEST_F(LaunchTest, ANewerLaunchTakesOver) {
     EXPECT_EQ(call("start_engine_and_wait", {{"reason", nullptr}}),
               "{\"outcome\":\"started\",\"reason\":null,\"detail\":null}");
     ASSERT_TRUE(becomes_true([&] { return runs() == "launch status launch status "; }));
-    host.clock.advance(15s);
-    ASSERT_TRUE(becomes_true([&] { return runs() == "launch status launch status status "; }));  // by one of them
+    wait_for_look();
+    std::this_thread::sleep_for(100ms);
+    EXPECT_EQ(runs(), "launch status launch status status ");  // by one of them
 
     write(folder / "launcher", "exit 5");
     EXPECT_EQ(call("start_engine_and_wait", {{"reason", "test"}}),

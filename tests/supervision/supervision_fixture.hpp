@@ -19,11 +19,6 @@ namespace supervision {
 
 class SupervisionTest : public engine::EngineTest {
 protected:
-    ~SupervisionTest() override {
-        tasks.request_stop();
-        tasks.join();
-    }
-
     common::Result<common::Json> run_command(const std::string& name, const common::Json::Object& arguments) {
         return table.find(name)->run({.caller = {}, .name = name, .arguments = arguments, .channel = {}, .answer = {}},
                                      {});

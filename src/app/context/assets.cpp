@@ -68,9 +68,10 @@ const PackEntry* find(std::string_view pages, std::string_view key) {
 std::string_view embedded_pages() { return {quill_pages, quill_pages_end}; }
 
 common::Result<Asset> resolve_asset(std::string_view path, std::string_view pages) {
-    if (path.ends_with('/')) path.remove_suffix(1);
-    std::string key = common::percent_decode(path);
-    if (!key.starts_with('/')) key.insert(key.begin(), '/');
+    const std::string decoded = common::percent_decode(path);
+    std::string key;
+    for (const std::string_view part : common::split(decoded, '/'))
+        if (!part.empty()) key.append("/").append(part);
     for (const std::string& candidate : {key, key + ".html", key + "/index.html", std::string("/index.html")}) {
         const PackEntry* const entry = find(pages, candidate);
         if (!entry) continue;

@@ -4,11 +4,19 @@ namespace app {
 namespace {
 
 using common::Json;
+using shell::Monitor;
+using shell::Position;
+using shell::Size;
 using shell::WindowAction;
 using shell::WindowState;
 
-Json as_json(shell::Size size) { return Json::Object{{"width", size.width}, {"height", size.height}}; }
-Json as_json(shell::Position position) { return Json::Object{{"x", position.x}, {"y", position.y}}; }
+Json as_json(Size size) { return Json::Object{{"width", size.width}, {"height", size.height}}; }
+Json as_json(Position position) { return Json::Object{{"x", position.x}, {"y", position.y}}; }
+Json as_json(const std::optional<Monitor>& monitor) {
+    if (!monitor) return {};
+    return Json::Object{
+        {"position", as_json(monitor->position)}, {"size", as_json(monitor->size)}, {"scaleFactor", monitor->scale}};
+}
 
 struct Action {
     const char* name;
@@ -38,12 +46,25 @@ constexpr Question questions[] = {
     {"is_maximized", [](const WindowState& state) -> Json { return state.maximized; }},
     {"is_fullscreen", [](const WindowState& state) -> Json { return state.fullscreen; }},
     {"is_focused", [](const WindowState& state) -> Json { return state.focused; }},
+    {"is_always_on_top", [](const WindowState& state) -> Json { return state.always_on_top; }},
     {"is_decorated", [](const WindowState& state) -> Json { return state.decorated; }},
     {"is_resizable", [](const WindowState& state) -> Json { return state.resizable; }},
-    // The frame belongs to the desktop, which does not say how wide it is.
+    {"is_maximizable", [](const WindowState& state) -> Json { return state.resizable; }},
+    {"is_minimizable", [](const WindowState&) -> Json { return true; }},  // no window can forbid it
+    {"is_closable", [](const WindowState& state) -> Json { return state.closable; }},
+    {"is_enabled", [](const WindowState& state) -> Json { return state.enabled; }},
+    {"theme", [](const WindowState& state) -> Json { return state.dark ? "dark" : "light"; }},
+    {"current_monitor", [](const WindowState& state) { return as_json(state.monitor); }},
     {"inner_size", [](const WindowState& state) { return as_json(state.size); }},
-    {"outer_size", [](const WindowState& state) { return as_json(state.size); }},
-    {"inner_position", [](const WindowState& state) { return as_json(state.position); }},
+    {"outer_size",
+     [](const WindowState& state) {
+         return as_json(Size{state.size.width + state.frame.left + state.frame.right,
+                             state.size.height + state.frame.top + state.frame.bottom});
+     }},
+    {"inner_position",
+     [](const WindowState& state) {
+         return as_json(Position{state.position.x + state.frame.left, state.position.y + state.frame.top});
+     }},
     {"outer_position", [](const WindowState& state) { return as_json(state.position); }},
 };
 
@@ -86,12 +107,15 @@ void add_window_operations(commands::Table& table, shell::Shell& shell, RequestC
     });
 
     table.add("plugin:window|get_all_windows", {}, [&shell] { return shell.windows(); });
-    table.add("plugin:window|primary_monitor", {}, [&shell]() -> Json {
-        const auto monitor = shell.primary_monitor();
-        if (!monitor) return {};
-        return Json::Object{{"position", as_json(monitor->position)},
-                            {"size", as_json(monitor->size)},
-                            {"scaleFactor", monitor->scale}};
+    table.add("plugin:window|cursor_position", {}, [&shell] { return as_json(shell.cursor_position()); });
+    table.add("plugin:window|primary_monitor", {}, [&shell] { return as_json(shell.primary_monitor()); });
+    table.add("plugin:window|monitor_from_point", {"x", "y"}, [&shell](int16_t x, int16_t y) {
+        return as_json(shell.monitor_at({x, y}));
+    });
+    table.add("plugin:window|available_monitors", {}, [&shell] {
+        Json::Array monitors;
+        for (const Monitor& monitor : shell.monitors()) monitors.push_back(as_json(monitor));
+        return Json(std::move(monitors));
     });
 }
 

@@ -85,8 +85,8 @@ void Bridge::serve_page(WebKitURISchemeRequest* request, const std::string& what
         const auto bytes = common::parse_json(body);
         if (const auto stream = find_stream(page); stream && bytes)
             stream->worked_off(bytes->as_unsigned().value_or(0));
-    } else if (what == "leave") {
-        handlers_.on_leave(view, body);
+    } else if (what == "may-show") {
+        return respond(request, head(request, ok), handlers_.may_show(view, body) ? "true" : "false");
     }
     respond(request, head(request, ok), "null");
 }

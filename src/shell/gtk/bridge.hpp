@@ -18,7 +18,7 @@ public:
     struct Handlers {
         std::function<std::string(WebKitWebView* page)> find_label;
         std::function<void(Call)> on_call;
-        std::function<void(WebKitWebView* page, const std::string& url)> on_leave;  // the page wants to go there
+        std::function<bool(WebKitWebView* page, const std::string& url)> may_show;
     };
     Bridge(std::shared_ptr<GtkThread> thread, WebKitWebContext* context, Handlers handlers);
     ~Bridge();

@@ -9,19 +9,22 @@
   if ([...location.ancestorOrigins].some((origin) => origin !== self.origin)) return;
 
   // The page's scripts may wrap the global ones later.
+  const { XMLHttpRequest } = window;
   const fetch = window.fetch.bind(window);
   const reportError = window.reportError.bind(window);
   const page = crypto.getRandomValues(new Uint32Array(1))[0];
   const post = (path, body) => fetch(`ipc://localhost/${path}?${page}`, { method: "POST", body });
 
-  // The program decides whether the window may show another site. Stopped later, the attempt would end all requests of
-  // this page.
+  // The program decides which addresses the window shows. Refused later, another page would have ended all requests of
+  // this one, and another view within this page would be shown all the same.
   if (self === top)
     window.navigation?.addEventListener("navigate", (event) => {
       const { url } = event.destination;
-      if (new URL(url).origin === self.origin || !event.cancelable) return;
-      event.preventDefault();
-      post("page/leave", url);
+      if (!event.cancelable || url === location.href) return;
+      const question = new XMLHttpRequest();
+      question.open("POST", `ipc://localhost/page/may-show?${page}`, false);
+      question.send(url);
+      if (question.response !== "true") event.preventDefault();
     });
 
   async function invoke(name, args = {}) {
@@ -64,11 +67,10 @@
     const headSize = 9;
     const decoder = new TextDecoder();
     let workedOff = 0;
-    for (;;) {
-      const head = new DataView((await take(headSize)).buffer);
-      const bytes = await take(head.getUint32(4, true));
+    // A callback that takes its time returns a promise. What it has not worked off yet holds up the sender.
+    async function deliver(channel, bytes, isBytes) {
       try {
-        callbacks[head.getUint32(0, true)](head.getUint8(8) ? Array.from(bytes) : JSON.parse(decoder.decode(bytes)));
+        await callbacks[channel](isBytes ? Array.from(bytes) : JSON.parse(decoder.decode(bytes)));
       } catch (error) {
         reportError(error);
       }
@@ -78,6 +80,11 @@
         workedOff = 0;
       }
     }
+    for (;;) {
+      const head = new DataView((await take(headSize)).buffer);
+      const bytes = await take(head.getUint32(4, true));
+      deliver(head.getUint32(0, true), bytes, head.getUint8(8));
+    }
   }
 
   const listeners = new Map();
@@ -86,7 +93,7 @@
 
   async function listen(event, callback) {
     // An event can overtake the answer that says whose it is.
-    events ??= new Channel((message) => listening.then(() => listeners.get(message.id)?.(message)));
+    events ??= new Channel((message) => void listening.then(() => listeners.get(message.id)?.(message)));
     const answer = invoke("plugin:event|listen", { event, handler: events }).then((id) => {
       listeners.set(id, callback);
       return id;

@@ -61,7 +61,8 @@ public:
     common::Result<> set_title(const std::string& label, const std::string& title) override;
     common::Result<> navigate(const std::string& label, const std::string& url) override;
     common::Result<> run_script(const std::string& label, const std::string& script) override;
-    std::optional<Monitor> primary_monitor() const override;
+    std::vector<Monitor> monitors() const override;
+    Position cursor_position() const override;
 
     std::optional<size_t> ask(const Dialog& dialog, std::stop_token stop) override {
         return gtk::ask(*thread_, dialog, stop);
@@ -122,8 +123,7 @@ GtkShell::GtkShell(GtkShellOptions options, bool sandboxed) : options_(std::move
                                      [this](Call call) { listeners_.on_call(std::move(call)); },
                                      [this](WebKitWebView* page, const std::string& url) {
                                          const auto window = windows_.find(label_of(page));
-                                         if (window != windows_.end() && window->second.may_navigate(url))
-                                             webkit_web_view_load_uri(page, url.c_str());
+                                         return window != windows_.end() && window->second.may_navigate(url);
                                      }});
 
     for (const char* property : {"notify::gtk-theme-name", "notify::gtk-application-prefer-dark-theme"})
@@ -180,6 +180,10 @@ common::Result<> GtkShell::build_window(const WindowSpec& spec) {
     gtk_container_add(GTK_CONTAINER(frame), GTK_WIDGET(page));
     gtk_widget_show(GTK_WIDGET(page));
     webkit_web_view_load_uri(page, spec.url.c_str());
+    gtk_window_set_decorated(frame, spec.decorated);
+    if (spec.position) gtk_window_move(frame, spec.position->x, spec.position->y);
+    if (spec.maximized) gtk_window_maximize(frame);
+    if (spec.fullscreen) gtk_window_fullscreen(frame);
     if (spec.visible) gtk_widget_show(GTK_WIDGET(frame));
     return {};
 }
@@ -211,6 +215,11 @@ void GtkShell::watch_frame(const std::string& label, GtkWindow* frame) {
         tell(WindowEvent::destroyed);
     });
     connect(frame, "notify::scale-factor", [tell](GObject*, GParamSpec*) { tell(WindowEvent::scale_changed); });
+    for (const char* signal : {"configure-event", "window-state-event"})
+        connect(frame, signal, [tell](GtkWidget*, GdkEvent*) -> gboolean {
+            tell(WindowEvent::rearranged);
+            return FALSE;
+        });
 
     GtkAccelGroup* keys = gtk_accel_group_new();
     const auto quit = +[](GtkAccelGroup*, GObject*, guint, GdkModifierType, gpointer self) -> gboolean {
@@ -235,8 +244,17 @@ void GtkShell::watch_page(const WindowSpec& spec, WebKitWebView* page) {
         }
     });
     connect(page, "web-process-terminated", [this, label](WebKitWebView*, WebKitWebProcessTerminationReason reason) {
-        if (reason != WEBKIT_WEB_PROCESS_TERMINATED_BY_API) listeners_.on_page_crash(label);
+        if (reason == WEBKIT_WEB_PROCESS_CRASHED || reason == WEBKIT_WEB_PROCESS_EXCEEDED_MEMORY_LIMIT)
+            return listeners_.on_page_crash(label);
+        g_autofree char* kind = g_enum_to_string(WEBKIT_TYPE_WEB_PROCESS_TERMINATION_REASON, reason);
+        common::print_error(std::string("webview: process failure kind=") + kind + " label=" + label + " ignored");
     });
+    for (const char* signal : {"enter-fullscreen", "leave-fullscreen"})
+        connect(page, signal, [this, label, entered = signal[0] == 'e'](WebKitWebView*) -> gboolean {
+            if (const auto window = windows_.find(label); window != windows_.end())
+                window->second.fullscreen_by_page = entered;
+            return FALSE;  // WebKit goes on by itself
+        });
     common::print_error("webview: process-failed hook installed label=" + label);
 
     // WebKit itself tells a page whether its widget can be seen.
@@ -332,19 +350,21 @@ common::Result<> GtkShell::run_script(const std::string& label, const std::strin
     });
 }
 
-std::optional<Monitor> GtkShell::primary_monitor() const {
-    const auto read = []() -> std::optional<Monitor> {
+std::vector<Monitor> GtkShell::monitors() const {
+    const auto read = [] {
         GdkDisplay* display = gdk_display_get_default();
-        GdkMonitor* monitor = gdk_display_get_primary_monitor(display);
-        if (!monitor) monitor = gdk_display_get_monitor(display, 0);  // Wayland has no primary one
-        if (!monitor) return {};
-        GdkRectangle area;
-        gdk_monitor_get_geometry(monitor, &area);
-        const int scale = gdk_monitor_get_scale_factor(monitor);
-        return Monitor{{area.x, area.y}, {area.width * scale, area.height * scale}, static_cast<double>(scale)};
+        GdkMonitor* primary = gdk_display_get_primary_monitor(display);  // Wayland has none
+        std::vector<Monitor> monitors;
+        for (int place = 0; place < gdk_display_get_n_monitors(display); ++place) {
+            GdkMonitor* monitor = gdk_display_get_monitor(display, place);
+            monitors.insert(monitor == primary ? monitors.begin() : monitors.end(), describe(monitor));
+        }
+        return monitors;
     };
-    return thread_->run(read).value_or(std::nullopt);
+    return thread_->run(read).value_or(std::vector<Monitor>());
 }
+
+Position GtkShell::cursor_position() const { return thread_->run(gtk::cursor_position).value_or(Position()); }
 
 std::string GtkShell::clipboard_text() {
     const auto request = [](std::function<void(std::string)> reply) {
@@ -378,12 +398,14 @@ bool sandbox_works(platform::Children& children) {
     return false;
 }
 
-void set_icon(const std::string& picture) {
-    if (picture.empty()) return;
-    const Owned<GInputStream> stream(
-        g_memory_input_stream_new_from_data(picture.data(), static_cast<gssize>(picture.size()), nullptr));
-    const Owned<GdkPixbuf> icon(gdk_pixbuf_new_from_stream(stream.get(), nullptr, nullptr));
-    if (icon) gtk_window_set_default_icon(icon.get());
+void set_icon(const std::filesystem::path& folder) {
+    GList* sizes = nullptr;
+    std::error_code error;
+    for (const auto& file : std::filesystem::directory_iterator(folder, error))
+        if (GdkPixbuf* picture = gdk_pixbuf_new_from_file(file.path().c_str(), nullptr))
+            sizes = g_list_append(sizes, picture);
+    gtk_window_set_default_icon_list(sizes);
+    g_list_free_full(sizes, g_object_unref);
 }
 
 }  // namespace
@@ -394,7 +416,7 @@ common::Result<std::unique_ptr<Shell>> make_gtk_shell(GtkShellOptions options, p
         return common::fail("quill needs a display: neither WAYLAND_DISPLAY nor DISPLAY leads to one");
     setlocale(LC_NUMERIC, "C");  // GTK sets the user's, which would write decimal commas into our files
     gdk_set_program_class(options.name.c_str());
-    set_icon(options.icon);
+    set_icon(options.icons);
     return std::make_unique<GtkShell>(std::move(options), sandbox_works(children));
 }
 

@@ -2,10 +2,9 @@
 // Keeps the pages of our windows from leading them elsewhere. Frames within a page may show what the page's own
 // security policy allows; only the window itself asks its may_navigate. For the GTK thread.
 //
-// WebKit does not say which frame wants to navigate. So bridge.js, which knows the window's own page, stops it there
-// and hands the address over to the program. Whatever gets past that, such as a redirection or a link in a stranger's
-// frame that is meant for the whole window, is refused here once its load has begun. That ends all requests of the
-// page, so it loads anew.
+// WebKit does not say which frame wants to navigate. So bridge.js, which knows the window's own page, asks the program
+// first. Whatever gets past that, such as a redirection or a link in a stranger's frame that is meant for the whole
+// window, is refused here once its load has begun. That ends all requests of the page, so it loads anew.
 
 #include <webkit2/webkit2.h>
 

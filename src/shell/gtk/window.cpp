@@ -36,10 +36,8 @@ void center(GtkWindow* frame) {
 }
 
 void start_dragging(GtkWindow* frame) {
-    GdkSeat* seat = gdk_display_get_default_seat(gdk_display_get_default());
-    Position pointer;
-    gdk_device_get_position(gdk_seat_get_pointer(seat), nullptr, &pointer.x, &pointer.y);
-    gtk_window_begin_move_drag(frame, GDK_BUTTON_PRIMARY, pointer.x, pointer.y, GDK_CURRENT_TIME);
+    const Position cursor = cursor_position();
+    gtk_window_begin_move_drag(frame, GDK_BUTTON_PRIMARY, cursor.x, cursor.y, GDK_CURRENT_TIME);
 }
 
 // A page whose script never ends would not even notice that it is to go.
@@ -47,7 +45,39 @@ void end_if_stuck(WebKitWebView* page) {
     if (!webkit_web_view_get_is_web_process_responsive(page)) webkit_web_view_terminate_web_process(page);
 }
 
+// Nothing is known while the window is hidden, nor where GTK itself decorates it, within the window.
+Frame frame_around(GdkWindow* surface, Size size) {
+    if (!gdk_window_is_visible(surface) || gdk_window_get_width(surface) != size.width) return {};
+    GdkRectangle outer;
+    gdk_window_get_frame_extents(surface, &outer);
+    Position inner;
+    gdk_window_get_origin(surface, &inner.x, &inner.y);
+    return {inner.x - outer.x, inner.y - outer.y, outer.x + outer.width - inner.x - size.width,
+            outer.y + outer.height - inner.y - size.height};
+}
+
+// Whatever it is called, a theme is dark when its text is light.
+bool has_dark_theme(GtkWindow* frame) {
+    GdkRGBA text;
+    gtk_style_context_get_color(gtk_widget_get_style_context(GTK_WIDGET(frame)), GTK_STATE_FLAG_NORMAL, &text);
+    return text.red + text.green + text.blue > 1.5;
+}
+
 }  // namespace
+
+Monitor describe(GdkMonitor* monitor) {
+    GdkRectangle area;
+    gdk_monitor_get_geometry(monitor, &area);
+    const int scale = gdk_monitor_get_scale_factor(monitor);
+    return {{area.x, area.y}, {area.width * scale, area.height * scale}, static_cast<double>(scale)};
+}
+
+Position cursor_position() {
+    GdkSeat* seat = gdk_display_get_default_seat(gdk_display_get_default());
+    Position cursor;
+    gdk_device_get_position(gdk_seat_get_pointer(seat), nullptr, &cursor.x, &cursor.y);
+    return cursor;
+}
 
 // The frame shows its own until WebKit draws, and WebKit the page's until the page does.
 void set_background(const Window& window, uint32_t color) {
@@ -70,14 +100,23 @@ WindowState state_of(const Window& window) {
     state.title = title ? title : "";
     state.position = window.hidden_at.value_or(position_of(window.frame));
     gtk_window_get_size(window.frame, &state.size.width, &state.size.height);
+    if (surface) {
+        state.frame = frame_around(surface, state.size);
+        state.monitor = describe(gdk_display_get_monitor_at_window(gdk_window_get_display(surface), surface));
+    }
     state.scale = gtk_widget_get_scale_factor(GTK_WIDGET(window.frame));
     state.visible = gtk_widget_get_visible(GTK_WIDGET(window.frame));
     state.minimized = flags & GDK_WINDOW_STATE_ICONIFIED;
     state.maximized = gtk_window_is_maximized(window.frame);
     state.fullscreen = flags & GDK_WINDOW_STATE_FULLSCREEN;
+    state.fullscreen_by_page = window.fullscreen_by_page;
     state.focused = state.visible && gtk_window_is_active(window.frame);
+    state.always_on_top = flags & GDK_WINDOW_STATE_ABOVE;
     state.decorated = gtk_window_get_decorated(window.frame);
     state.resizable = gtk_window_get_resizable(window.frame);
+    state.closable = gtk_window_get_deletable(window.frame);
+    state.enabled = gtk_widget_is_sensitive(GTK_WIDGET(window.frame));
+    state.dark = has_dark_theme(window.frame);
     return state;
 }
 

@@ -16,7 +16,11 @@ struct Window {
     WebKitWebView* page;
     std::function<bool(const std::string& url)> may_navigate;
     std::optional<Position> hidden_at = {};  // the desktop forgets where a window stood
+    bool fullscreen_by_page = false;
 };
+
+Monitor describe(GdkMonitor* monitor);
+Position cursor_position();
 
 void set_background(const Window& window, uint32_t color);
 WindowState state_of(const Window& window);

@@ -16,16 +16,11 @@ namespace {
 using common::Json;
 
 const std::map<WindowAction, std::string> action_names = {
-    {WindowAction::show, "show"},
-    {WindowAction::hide, "hide"},
-    {WindowAction::close, "close"},
-    {WindowAction::focus, "focus"},
-    {WindowAction::minimize, "minimize"},
-    {WindowAction::unminimize, "unminimize"},
-    {WindowAction::maximize, "maximize"},
-    {WindowAction::unmaximize, "unmaximize"},
-    {WindowAction::center, "center"},
-    {WindowAction::start_dragging, "start_dragging"},
+    {WindowAction::show, "show"},         {WindowAction::hide, "hide"},
+    {WindowAction::close, "close"},       {WindowAction::focus, "focus"},
+    {WindowAction::minimize, "minimize"}, {WindowAction::unminimize, "unminimize"},
+    {WindowAction::maximize, "maximize"}, {WindowAction::unmaximize, "unmaximize"},
+    {WindowAction::center, "center"},     {WindowAction::start_dragging, "start_dragging"},
     {WindowAction::reload, "reload"},
 };
 
@@ -40,7 +35,8 @@ Json bytes_as_numbers(std::string_view bytes) {
 
 class HeadlessShell::PageChannel : public Channel {
 public:
-    PageChannel(HeadlessShell& shell, std::string_view name) : shell_(shell), number_(name.substr(channel_prefix.size())) {}
+    PageChannel(HeadlessShell& shell, std::string_view name)
+        : shell_(shell), number_(name.substr(channel_prefix.size())) {}
 
     bool send(const Json& message, std::stop_token) override {
         if (!open_) return false;
@@ -51,7 +47,9 @@ public:
         shell_.write(line);
         return true;
     }
-    bool send_bytes(std::string_view bytes, std::stop_token stop) override { return send(bytes_as_numbers(bytes), stop); }
+    bool send_bytes(std::string_view bytes, std::stop_token stop) override {
+        return send(bytes_as_numbers(bytes), stop);
+    }
     bool open() const override { return open_; }
     void close() { open_ = false; }
 
@@ -95,7 +93,8 @@ int HeadlessShell::run(Listeners listeners) {
     // Whoever plays the user has gone.
     listeners_.on_quit_requested();
     uint64_t count;
-    while (::read(wake_, &count, sizeof count) < 0 && errno == EINTR) {}
+    while (::read(wake_, &count, sizeof count) < 0 && errno == EINTR) {
+    }
     return *end_code_;
 }
 
@@ -193,11 +192,17 @@ common::Result<> HeadlessShell::open_window(WindowSpec spec) {
         std::scoped_lock lock(mutex_);
         WindowState& state = windows_[spec.label];
         state.title = spec.title;
+        state.position = spec.position.value_or(Position());
         state.size = spec.size;
+        state.monitor = primary_monitor();
         state.visible = spec.visible;
+        state.maximized = spec.maximized;
+        state.fullscreen = spec.fullscreen;
+        state.decorated = spec.decorated;
         state.focused = spec.visible;
     }
-    write(Json::Object{{"desktop", "window"}, {"window", spec.label}, {"action", "open"}, {"title", spec.title}, {"url", spec.url}});
+    write(Json::Object{
+        {"desktop", "window"}, {"window", spec.label}, {"action", "open"}, {"title", spec.title}, {"url", spec.url}});
     return {};
 }
 
@@ -219,7 +224,8 @@ common::Result<> HeadlessShell::change(const std::string& label, const std::func
     {
         std::scoped_lock lock(mutex_);
         const auto found = windows_.find(label);
-        if (found == windows_.end()) return common::fail("there is no window \"" + label + "\"", common::ErrorKind::not_found);
+        if (found == windows_.end())
+            return common::fail("there is no window \"" + label + "\"", common::ErrorKind::not_found);
         change(found->second);
     }
     report.set("desktop", "window");
@@ -229,21 +235,20 @@ common::Result<> HeadlessShell::change(const std::string& label, const std::func
 }
 
 common::Result<> HeadlessShell::act(const std::string& label, WindowAction action) {
-    CHECK(change(
-        label,
-        [&](WindowState& state) {
-            switch (action) {
-                case WindowAction::show: state.visible = true; break;
-                case WindowAction::hide: state.visible = state.focused = false; break;
-                case WindowAction::focus: state.focused = true; break;
-                case WindowAction::minimize: state.minimized = true; break;
-                case WindowAction::unminimize: state.minimized = false; break;
-                case WindowAction::maximize: state.maximized = true; break;
-                case WindowAction::unmaximize: state.maximized = false; break;
-                default: break;
-            }
-        },
-        {{"action", action_names.at(action)}}));
+    CHECK(change(label,
+                 [&](WindowState& state) {
+                     switch (action) {
+                         case WindowAction::show: state.visible = true; break;
+                         case WindowAction::hide: state.visible = state.focused = false; break;
+                         case WindowAction::focus: state.focused = true; break;
+                         case WindowAction::minimize: state.minimized = true; break;
+                         case WindowAction::unminimize: state.minimized = false; break;
+                         case WindowAction::maximize: state.maximized = true; break;
+                         case WindowAction::unmaximize: state.maximized = false; break;
+                         default: break;
+                     }
+                 },
+                 {{"action", action_names.at(action)}}));
     if (action == WindowAction::close) {
         close_channels(label);
         std::scoped_lock lock(mutex_);
@@ -253,11 +258,13 @@ common::Result<> HeadlessShell::act(const std::string& label, WindowAction actio
 }
 
 common::Result<> HeadlessShell::resize(const std::string& label, Size size) {
-    return change(label, [&](WindowState& state) { state.size = size; }, {{"width", size.width}, {"height", size.height}});
+    return change(label, [&](WindowState& state) { state.size = size; },
+                  {{"width", size.width}, {"height", size.height}});
 }
 
 common::Result<> HeadlessShell::move(const std::string& label, Position position) {
-    return change(label, [&](WindowState& state) { state.position = position; }, {{"x", position.x}, {"y", position.y}});
+    return change(label, [&](WindowState& state) { state.position = position; },
+                  {{"x", position.x}, {"y", position.y}});
 }
 
 common::Result<> HeadlessShell::set_title(const std::string& label, const std::string& title) {
@@ -271,8 +278,6 @@ common::Result<> HeadlessShell::navigate(const std::string& label, const std::st
 common::Result<> HeadlessShell::run_script(const std::string& label, const std::string& script) {
     return change(label, [](WindowState&) {}, {{"script", script}});
 }
-
-std::optional<Monitor> HeadlessShell::primary_monitor() const { return Monitor{{0, 0}, {1920, 1080}, 1}; }
 
 std::optional<size_t> HeadlessShell::ask(const Dialog& dialog, std::stop_token stop) {
     write(Json::Object{{"desktop", "dialog"},

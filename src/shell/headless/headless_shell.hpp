@@ -1,13 +1,13 @@
 #pragma once
-// The recording shell: no windows, but the same calls, channels and events. It reads one JSON object a line from its input,
-// which plays the page, the user and the desktop, and writes one a line.
+// The recording shell: no windows, but the same calls, channels and events. It reads one JSON object a line from its
+// input, which plays the page, the user and the desktop, and writes one a line.
 //
-//     → {"id":1,"invoke":"ui_log","args":{"event":"hello"}}    "window" is "main", "origin" the local UI's, unless given
-//     ← {"id":1,"result":null}                                 or {"id":1,"error":"…"}
-//     → {"id":2,"invoke":"core_terminal_attach","args":{"rows":24,"cols":80,"onOutput":"channel:7"}}
-//     ← {"channel":7,"message":[27,91,72]}
-//     → {"do":"close"}                                          also: reload, focus, advance ("ms"), answer, quit
-//     ← {"desktop":"window","window":"main","action":"hide"}    also: dialog, notification, open_url, reveal
+//     → {"id":1,"invoke":"ui_log","args":{"event":"hello"}}    "window" is "main", "origin" the local UI's, unless
+//     given ← {"id":1,"result":null}                                 or {"id":1,"error":"…"} →
+//     {"id":2,"invoke":"core_terminal_attach","args":{"rows":24,"cols":80,"onOutput":"channel:7"}} ←
+//     {"channel":7,"message":[27,91,72]} → {"do":"close"}                                          also: reload, focus,
+//     advance ("ms"), answer, quit ← {"desktop":"window","window":"main","action":"hide"}    also: dialog,
+//     notification, open_url, reveal
 //
 // A dialog waits for {"do":"answer","button":0} or {"do":"answer","paths":["/…"]}.
 
@@ -48,7 +48,8 @@ public:
     common::Result<> set_title(const std::string& label, const std::string& title) override;
     common::Result<> navigate(const std::string& label, const std::string& url) override;
     common::Result<> run_script(const std::string& label, const std::string& script) override;
-    std::optional<Monitor> primary_monitor() const override;
+    std::vector<Monitor> monitors() const override { return {{{0, 0}, {1920, 1080}, 1}}; }
+    Position cursor_position() const override { return {}; }
     std::optional<size_t> ask(const Dialog& dialog, std::stop_token stop) override;
     std::vector<std::string> ask_for_files(const FileDialog& dialog, std::stop_token stop) override;
     std::string version() const override { return "headless"; }

@@ -1,0 +1,56 @@
+#pragma once
+// Typing into the core's pane in the user's place, and the sessions that take no keys from the user. Any thread may
+// call; a call waits for tmux, five seconds at most for each step.
+
+#include <map>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "engine/core_session.hpp"
+#include "engine/workspace.hpp"
+#include "platform/host.hpp"
+
+namespace terminal {
+
+class CoreInput {
+public:
+    CoreInput(platform::Host& host, engine::CoreSession& core, engine::Workspace& workspace)
+        : host_(host), core_(core), workspace_(workspace) {}
+
+    // Has Claude Code show its sign-in menu, and confirms the subscription where that is marked. What else the menu
+    // offers is the user's to choose.
+    common::Result<> core_send_login(std::stop_token stop);
+
+    enum class Keys { text, names };
+    // `label` names the caller in the log. Fails when the keys may have gone to tmux instead of the program in the
+    // pane.
+    common::Result<> send_keys_to_pane(const std::string& socket, const std::string& target,
+                                       const std::vector<std::string>& keys, Keys kind, const std::string& label,
+                                       std::stop_token stop);
+    void cancel_copy_mode(const std::string& socket, const std::string& session);
+
+    // Whether the user's keys must not reach a session, because the engine itself feeds its Codex. Decided once a
+    // second.
+    bool terminal_input_suppressed(const std::string& socket, const std::string& session);
+
+private:
+    struct Verdict {
+        bool suppressed;
+        common::Instant since;
+    };
+
+    common::Result<> run_tmux(const std::string& socket, std::vector<std::string> arguments, std::stop_token stop);
+    void answer_login_menu(const std::string& socket, const std::string& target, std::stop_token stop);
+    void log_login(const std::string& message);
+    std::optional<bool> decide(const std::string& socket, const std::string& session);
+
+    platform::Host& host_;
+    engine::CoreSession& core_;
+    engine::Workspace& workspace_;
+    std::mutex mutex_;
+    std::map<std::pair<std::string, std::string>, Verdict> verdicts_;  // by socket and session
+};
+
+}  // namespace terminal

@@ -1,0 +1,146 @@
+#include "terminal/core_viewer.hpp"
+
+#include <vector>
+
+#include "common/print.hpp"
+
+namespace terminal {
+namespace {
+
+using namespace std::chrono_literals;
+using common::fail, common::print_error;
+
+// What the page's terminal can show beyond that which its type tells tmux.
+constexpr const char* terminal_features = "256,RGB,overline,strikethrough,usstyle";
+constexpr size_t largest_piece = 64 * 1024;
+
+void log(const std::string& line) { print_error("core-terminal: " + line); }
+
+}  // namespace
+
+CoreViewer::ViewerHandle CoreViewer::find(const std::string& session) {
+    std::scoped_lock lock(mutex_);
+    const auto found = viewers_.find(session);
+    return found == viewers_.end() ? nullptr : found->second;
+}
+
+common::Result<uint64_t> CoreViewer::attach_core_terminal(shell::ChannelHandle on_output, platform::TerminalSize size,
+                                                          Core core, const Session& session) {
+    TRY(const std::string name, engine::core_session_name(session));
+    std::scoped_lock lock(mutex_);
+    if (const auto found = viewers_.find(name); found != viewers_.end()) {
+        const ViewerHandle viewer = found->second;
+        if (!viewer->terminal->exit() && viewer->on_output->open()) return fail("another viewer is already attached");
+        log("prior viewer exited — reaping stale guard, re-attaching");
+        release(*viewer);
+    }
+
+    const std::string socket = core == Core::external ? core_.shared_socket() : core_.core_socket_info().socket;
+    TRY(auto terminal, start_client(socket, name, size));
+    const auto viewer = std::make_shared<Viewer>(next_id_, name, socket, std::move(terminal), std::move(on_output));
+    if (!tasks_.run("core-terminal", [this, viewer](std::stop_token stop) { pump_output(*viewer, stop); }))
+        return fail("the program is quitting");
+    viewers_[name] = viewer;
+    return next_id_++;
+}
+
+common::Result<std::unique_ptr<platform::PseudoTerminal>> CoreViewer::start_client(const std::string& socket,
+                                                                                   const std::string& session,
+                                                                                   platform::TerminalSize size) {
+    const std::string target = engine::session_pane_target(session);
+    const std::string whole_session = engine::pane_argument(target);
+    auto command = core_.tmux_command(socket, {"-T", terminal_features, "attach-session", "-t", whole_session});
+    if (!command && command.error().kind == common::ErrorKind::not_found) return fail("core is not running");
+    if (!command) return std::move(command).failure();
+    command->environment.emplace_back("TERM", "xterm-256color");
+    log("attach → " + command->program + " -S " + socket + " attach-session -t " + target);
+
+    // The pane that the user wants to see, in the size of the terminal in which he looks.
+    const auto agent = session == engine::core_session ? core_.core_agent_pane_target(socket) : std::nullopt;
+    const std::string window = agent ? agent->substr(0, agent->rfind('.')) : target + ":^";
+    std::vector<std::string> preparation{"set-option",    "-t",     whole_session,
+                                         "window-size",   "latest", ";",  //
+                                         "set-option",    "-t",     whole_session,
+                                         "mouse",         "on",     ";",  //
+                                         "select-window", "-t",     engine::pane_argument(window)};
+    if (agent) preparation.insert(preparation.end(), {";", "select-pane", "-t", engine::pane_argument(*agent)});
+    core_.ask_tmux(socket, std::move(preparation));
+
+    auto terminal = platform::PseudoTerminal::start(host_, *command, size, platform::Typing::keys);
+    if (!terminal) log("attach spawn FAILED: " + terminal.error().text);
+    return terminal;
+}
+
+void CoreViewer::pump_output(Viewer& viewer, std::stop_token program_ends) {
+    const std::stop_callback on_end(program_ends, [&] { viewer.stop.request_stop(); });
+    const std::stop_token stop = viewer.stop.get_token();
+    std::vector<char> buffer(largest_piece);
+    std::string_view output;
+    do output = viewer.terminal->read(buffer, stop);
+    while (!output.empty() && viewer.on_output->send_bytes(output, stop));
+    if (const auto exit = viewer.terminal->exit(); exit && !stop.stop_requested())
+        log("viewer client exited (" +
+            (exit->code ? "exit code " + std::to_string(*exit->code) : "signal " + std::to_string(exit->signal)) +
+            ") — closing its terminal");
+
+    {
+        std::scoped_lock lock(mutex_);
+        release(viewer);
+    }
+    viewer.terminal->end();
+    input_.cancel_copy_mode(viewer.socket, viewer.session);
+}
+
+// Does nothing to one that is released already. So there is one event for each viewer, and it comes before there can be
+// another of that session. With the mutex held.
+void CoreViewer::release(const Viewer& viewer) {
+    const auto found = viewers_.find(viewer.session);
+    if (found == viewers_.end() || found->second.get() != &viewer) return;
+    found->second->stop.request_stop();
+    viewers_.erase(found);
+    events_.emit("core-terminal-exit", viewer.session);
+}
+
+common::Result<> CoreViewer::detach_core_terminal(std::optional<uint64_t> id, const Session& session) {
+    TRY(const std::string name, engine::core_session_name(session));
+    std::scoped_lock lock(mutex_);
+    const auto found = viewers_.find(name);
+    if (found == viewers_.end() || (id && id != found->second->id)) return {};
+    const ViewerHandle viewer = found->second;
+    log("detach viewer " + std::to_string(viewer->id) + " from " + name);
+    release(*viewer);
+    return {};
+}
+
+common::Result<> CoreViewer::resize_core_terminal(platform::TerminalSize size, const Session& session) {
+    TRY(const std::string name, engine::core_session_name(session));
+    const ViewerHandle viewer = find(name);
+    if (!viewer) return fail("not attached");
+    return viewer->terminal->resize(size);
+}
+
+common::Result<> CoreViewer::write_core_terminal(const std::string& data, const Session& session,
+                                                 std::stop_token stop) {
+    TRY(const std::string name, engine::core_session_name(session));
+    const ViewerHandle viewer = find(name);
+    if (input_.terminal_input_suppressed(viewer ? viewer->socket : core_.core_socket_info().socket, name)) return {};
+    if (!viewer) return fail("not attached");
+    const common::TimeLimit limit(host_.clock, 5s, std::move(stop));
+    if (!viewer->terminal->write(data, limit.token())) return fail("the terminal takes no input");
+    return {};
+}
+
+void CoreViewer::on_page_load(const std::string& window, shell::PageLoad load) {
+    if (window != "main" || load != shell::PageLoad::started) return;
+    // Before whatever the new page asks for.
+    tasks_.run_in_order(terminal_queue, "release-terminals", [this](std::stop_token) { release_all(); });
+}
+
+void CoreViewer::release_all() {
+    std::scoped_lock lock(mutex_);
+    if (viewers_.empty()) return;
+    log("page reloaded — releasing " + std::to_string(viewers_.size()) + " viewer(s)");
+    while (!viewers_.empty()) release(*ViewerHandle(viewers_.begin()->second));
+}
+
+}  // namespace terminal

@@ -1,0 +1,80 @@
+#pragma once
+// The page's terminal: shows a tmux session, the core's or a worker's, and types into it. A viewer is a tmux client in
+// a terminal of its own; its output goes to a channel of the page as it comes, no faster than the page works it off.
+//
+// Each session has one viewer at most. Its number tells it from a later one, so that a page which has not noticed its
+// end cannot end that. When it ends, for whatever reason, pages get the event "core-terminal-exit" with the session's
+// name.
+//
+// Any thread may call. Calls wait for tmux, and one that attaches holds up the others.
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "common/tasks.hpp"
+#include "engine/core_session.hpp"
+#include "platform/host.hpp"
+#include "platform/pseudo_terminal.hpp"
+#include "shell/events.hpp"
+#include "shell/shell.hpp"
+#include "terminal/core_input.hpp"
+
+namespace terminal {
+
+// Calls for terminals come one after the other, or keys would swap places.
+inline constexpr const char* terminal_queue = "terminals";
+
+class CoreViewer {
+public:
+    CoreViewer(platform::Host& host, common::Tasks& tasks, engine::CoreSession& core, CoreInput& input,
+               shell::Events& events)
+        : host_(host), tasks_(tasks), core_(core), input_(input), events_(events) {}
+
+    using Session = std::optional<std::string>;  // the core's without a name
+    enum class Core { own, external };           // the external one is that which the user has started himself
+
+    common::Result<uint64_t> attach_core_terminal(shell::ChannelHandle on_output, platform::TerminalSize size,
+                                                  Core core, const Session& session);
+    // Without a number, whatever viewer the session has.
+    common::Result<> detach_core_terminal(std::optional<uint64_t> id, const Session& session);
+    common::Result<> resize_core_terminal(platform::TerminalSize size, const Session& session);
+    common::Result<> write_core_terminal(const std::string& data, const Session& session, std::stop_token stop);
+
+    // A main page that loads again knows nothing of the viewers before. Returns at once.
+    void on_page_load(const std::string& window, shell::PageLoad load);
+
+private:
+    struct Viewer {
+        uint64_t id;
+        std::string session;
+        std::string socket;
+        std::unique_ptr<platform::PseudoTerminal> terminal;
+        shell::ChannelHandle on_output;
+        std::stop_source stop = {};
+    };
+    using ViewerHandle = std::shared_ptr<Viewer>;
+
+    ViewerHandle find(const std::string& session);
+    common::Result<std::unique_ptr<platform::PseudoTerminal>> start_client(const std::string& socket,
+                                                                           const std::string& session,
+                                                                           platform::TerminalSize size);
+    void pump_output(Viewer& viewer, std::stop_token program_ends);
+    void release(const Viewer& viewer);
+    void release_all();
+
+    platform::Host& host_;
+    common::Tasks& tasks_;
+    engine::CoreSession& core_;
+    CoreInput& input_;
+    shell::Events& events_;
+
+    std::mutex mutex_;
+    std::map<std::string, ViewerHandle> viewers_;  // by session
+    uint64_t next_id_ = 1;
+};
+
+}  // namespace terminal

@@ -1,0 +1,63 @@
+#include "terminal/reconnect.hpp"
+
+#include "common/print.hpp"
+
+namespace terminal {
+namespace {
+
+CoreReconnectOutcome outcome_of(const engine::CoreSocketInfo& info, bool restarted = false) {
+    return {info.agent_live, info.socket, info.agent_live, restarted};
+}
+
+}  // namespace
+
+CoreReconnectOutcome Reconnect::restart_core(std::stop_token stop) {
+    const CoreReconnectOutcome outcome = reconnect_core(std::move(stop));
+    on_reconnected_();
+    return outcome;
+}
+
+CoreReconnectOutcome Reconnect::reconnect_core(std::stop_token stop) {
+    const auto turn = turn_.try_lock();
+    if (!turn) return outcome_of(core_.core_socket_info());
+
+    config_.clear_cache();
+    const engine::CoreSocketInfo before = core_.core_socket_info();
+    const bool is_own = !preferences_.read_runtime_core_path() && before.socket == core_.core_tmux_socket();
+    if (before.agent_live ? !is_own : runs_elsewhere()) return outcome_of(before);
+
+    const std::string mode = before.agent_live ? "Restart" : "Start";
+    const auto agent = core_.core_agent_pid(before.socket);
+    const auto has_new_core = [&] {
+        config_.clear_cache();
+        const engine::CoreSocketInfo info = core_.core_socket_info();
+        return info.agent_live && core_.core_agent_pid(info.socket) != agent;
+    };
+    bool had_the_lock = false;
+    const auto is_still_needed = [&] {
+        had_the_lock = true;
+        if (!has_new_core()) return true;
+        common::print_error("core-terminal: " + mode +
+                            " skipped: a fresh core came up while the launcher lock was held");
+        return false;
+    };
+    if (const auto done = restart_core_(is_still_needed, std::move(stop)); !done)
+        common::print_error("core-terminal: " + mode + " of the bundled core failed: " + done.error().text);
+
+    const bool replaced = had_the_lock && before.agent_live && has_new_core();
+    config_.clear_cache();
+    return outcome_of(core_.core_socket_info(), replaced);
+}
+
+// Also behind a socket that does not answer just now.
+bool Reconnect::runs_elsewhere() {
+    return core_.core_agent_pid(core_.core_tmux_socket()) || core_.core_agent_pid(core_.shared_socket()) ||
+           core_.discover_core_socket().unresponsive_agent;
+}
+
+ExternalCoreStatus Reconnect::external_core_status() {
+    const std::string own = core_.core_tmux_socket(), shared = core_.shared_socket();
+    return {!own.empty() && own != shared && core_.core_agent_pid(own), core_.core_agent_pid(shared).has_value()};
+}
+
+}  // namespace terminal

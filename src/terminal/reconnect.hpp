@@ -1,0 +1,72 @@
+#pragma once
+// Has the core start again when the user asks for it in its terminal, and tells where it runs. A core that is not the
+// program's own is left alone. Any thread may call; a restart lasts as long as the engine's control script takes.
+
+#include <functional>
+#include <string>
+
+#include "common/record.hpp"
+#include "common/wait.hpp"
+#include "engine/config_script.hpp"
+#include "engine/core_session.hpp"
+#include "state/runtime_preferences.hpp"
+
+namespace terminal {
+
+struct CoreReconnectOutcome {
+    bool attached = false;  // the same as core_running
+    std::string tmux_socket;
+    bool core_running = false;
+    bool restarted = false;  // another process runs in the place of the one before
+
+    static constexpr auto members() {
+        return common::members("CoreReconnectOutcome", common::member("attached", &CoreReconnectOutcome::attached),
+                               common::member("tmux_socket", &CoreReconnectOutcome::tmux_socket),
+                               common::member("core_running", &CoreReconnectOutcome::core_running),
+                               common::member("restarted", &CoreReconnectOutcome::restarted));
+    }
+};
+
+struct ExternalCoreStatus {
+    bool bundled = false;   // the program's own core runs
+    bool external = false;  // one runs that the user has started himself
+
+    static constexpr auto members() {
+        return common::members("ExternalCoreStatus", common::member("bundled", &ExternalCoreStatus::bundled),
+                               common::member("external", &ExternalCoreStatus::external));
+    }
+};
+
+class Reconnect {
+public:
+    // Starts or restarts the core once nobody else can do so, if it is still needed then.
+    using RestartCore =
+        std::function<common::Result<>(const std::function<bool()>& is_still_needed, std::stop_token stop)>;
+
+    // `on_reconnected` is called after each attempt: what was known of the core before may be wrong.
+    Reconnect(engine::CoreSession& core, engine::ConfigScript& config, const state::RuntimePreferences& preferences,
+              RestartCore restart_core, std::function<void()> on_reconnected)
+        : core_(core),
+          config_(config),
+          preferences_(preferences),
+          restart_core_(std::move(restart_core)),
+          on_reconnected_(std::move(on_reconnected)) {}
+
+    // What goes wrong is logged and shows in the outcome. While another call is at work, this one only looks.
+    CoreReconnectOutcome restart_core(std::stop_token stop);
+
+    ExternalCoreStatus external_core_status();
+
+private:
+    CoreReconnectOutcome reconnect_core(std::stop_token stop);
+    bool runs_elsewhere();
+
+    engine::CoreSession& core_;
+    engine::ConfigScript& config_;
+    const state::RuntimePreferences& preferences_;
+    const RestartCore restart_core_;
+    const std::function<void()> on_reconnected_;
+    common::FairMutex turn_;
+};
+
+}  // namespace terminal

@@ -1,0 +1,13 @@
+#pragma once
+// The commands with which pages show the core's terminal, type into it and have the core start again.
+
+#include "commands/table.hpp"
+#include "terminal/core_viewer.hpp"
+#include "terminal/reconnect.hpp"
+
+namespace terminal {
+
+void add_terminal_commands(commands::Table& table, platform::Host& host, engine::CoreSession& core, CoreInput& input,
+                           CoreViewer& viewer, Reconnect& reconnect);
+
+}  // namespace terminal

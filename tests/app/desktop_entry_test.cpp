@@ -1,0 +1,14 @@
+#include <gtest/gtest.h>
+
+#include "platform/files.hpp"
+#include "state/addresses.hpp"
+
+namespace {
+
+TEST(DesktopEntry, BringsEveryLinkOfOurs) {
+    const std::string entry = *platform::read_file(QUILL_TESTS_DIR "/../resources/quill.desktop");
+    for (const std::string& scheme : state::Addresses().deep_link_schemes)
+        EXPECT_TRUE(entry.contains("x-scheme-handler/" + scheme + ";")) << scheme;
+}
+
+}  // namespace

@@ -1,0 +1,85 @@
+#include "engine/console_status_hub.hpp"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <future>
+
+namespace engine {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Its statuses carry the number of their building in place of the session's name.
+class ConsoleStatusHubTest : public testing::Test {
+protected:
+    ~ConsoleStatusHubTest() override { hanging = false; }
+
+    std::string ask() {
+        const auto status = hub.compose_console_status({});
+        if (!status) return status.error().text;
+        return status->session + " after " + std::to_string(*status->gateway_sample_age_s);
+    }
+    bool builds_become(int count) {
+        for (int tries = 0; tries < 1000 && builds != count; ++tries) std::this_thread::sleep_for(1ms);
+        return builds == count;
+    }
+
+    common::Clock clock;
+    std::atomic<int> builds = 0;
+    std::atomic<bool> hanging = false;
+    ConsoleStatusHub hub{clock,
+                         [this](const std::stop_token&) {
+                             ConsoleStatus status;
+                             status.session = std::to_string(++builds);
+                             while (hanging) std::this_thread::sleep_for(1ms);
+                             return status;
+                         },
+                         [](ConsoleStatus status, common::Duration age) {
+                             status.gateway_sample_age_s = std::chrono::floor<std::chrono::seconds>(age).count();
+                             return status;
+                         }};
+};
+
+TEST_F(ConsoleStatusHubTest, ARecentStatusServesAll) {
+    EXPECT_EQ(ask(), "1 after 0");
+    clock.advance(1100ms);
+    EXPECT_EQ(ask(), "1 after 1");
+    clock.advance(100ms);
+    EXPECT_EQ(builds, 1);
+    clock.advance(1s);
+    EXPECT_EQ(ask(), "1 after 2");  // at once, but the next one is under way
+    EXPECT_TRUE(builds_become(2));
+
+    for (int i = 0; i < 3; ++i) clock.advance(20s);
+    EXPECT_EQ(builds, 2);  // nobody asked
+    EXPECT_EQ(ask(), "3 after 0");
+}
+
+TEST_F(ConsoleStatusHubTest, AHangingBuildTimesOut) {
+    hanging = true;
+    auto answer = std::async([&] { return ask(); });
+    ASSERT_TRUE(builds_become(1));
+    clock.advance(19s);
+    EXPECT_EQ(answer.wait_for(50ms), std::future_status::timeout);
+    clock.advance(1s);
+    EXPECT_EQ(answer.get(), "console_status probe timed out");
+    hanging = false;
+    EXPECT_EQ(ask(), "1 after 0");
+}
+
+TEST_F(ConsoleStatusHubTest, AfterAResetNothingFromBeforeIsShown) {
+    EXPECT_EQ(ask(), "1 after 0");
+    hub.reset();
+    hanging = true;
+    auto answer = std::async([&] { return ask(); });
+    clock.advance(1s);
+    ASSERT_TRUE(builds_become(2));
+    hub.reset();  // the second one may still have seen the old core
+    hanging = false;
+    clock.advance(1s);
+    EXPECT_EQ(answer.get(), "3 after 0");
+}
+
+}  // namespace
+}  // namespace engine

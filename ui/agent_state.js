@@ -1,0 +1,122 @@
+// Puts the program's status of the agent into words: what is the matter, and the one thing to do next.
+
+const names = { claude: "Claude Code", codex: "Codex" };
+
+// Why the agent does not start, and what its user can do about it. NAME is that of its coding CLI.
+const refusals = {
+  "missing-python": ["Your agent needs Python", "Install the package python3 on this computer."],
+  "missing-tmux": ["Your agent needs tmux", "Install the package tmux on this computer."],
+  "missing-fswatch": ["Your agent needs fswatch", "Install the package fswatch on this computer."],
+  "missing-claude": ["NAME could not be installed", "Make sure that this computer is online."],
+  "missing-codex": ["NAME could not be installed", "Make sure that this computer is online."],
+  "claude-not-authed": ["NAME is signed out", "Your agent can start once you have signed in."],
+  "codex-not-authed": ["NAME is signed out", "Your agent can start once you have signed in."],
+  "codex-home-unsafe": [
+    "Codex would change your own settings",
+    "The engine's file kestrel.config.local.json names your own folder ~/.codex. Name another one there.",
+  ],
+  "another-kestrel": [
+    "Another agent is running",
+    "It was started outside Tessel, and this computer can have only one. End that one first.",
+  ],
+  "tmux-session-gone": ["Your agent ended at once", "It did not say why."],
+  core_start_failed: ["Your agent ended at once", "Its last words stand below."],
+  "core-busy": ["Your agent is starting already", "Something else has asked for it. Give it a minute."],
+  "provider-limit": ["Your agent is paused", "Its limit at the provider is used up."],
+};
+
+// For how long the agent may be away, in milliseconds, until the page no longer says that it is on its way.
+const longestLook = 5_000;
+const longestStart = 60_000;
+const longestInstallation = 13 * 60_000;
+
+function timeOfDay(seconds) {
+  const time = new Date(seconds * 1000);
+  const isToday = time.toDateString() === new Date().toDateString();
+  return time.toLocaleString("en", { weekday: isToday ? undefined : "long", hour: "numeric", minute: "2-digit" });
+}
+
+function describeRefusal(code, status) {
+  const [title, advice] = refusals[code] ?? ["Your agent can't start", `The reason given is “${code}”.`];
+  const isMissing = code === "missing-claude" || code === "missing-codex";
+  return {
+    title: title.replace("NAME", names[status.core_runtime]),
+    advice,
+    detail: status.core_refusal_detail,
+    action: isMissing ? "set up again" : "start again",
+  };
+}
+
+function describeRunning(status) {
+  if (status.claude_authed === false)
+    return {
+      title: `Sign in to ${names[status.core_runtime]}`,
+      advice: "Your agent waits for that in its terminal.",
+      action: status.core_runtime === "claude" ? "sign in" : undefined,
+    };
+  if (status.quota_rejected)
+    return {
+      title: "Your limit is used up",
+      advice: status.quota_reset_at ? `Your agent can go on at ${timeOfDay(status.quota_reset_at)}.` : "",
+    };
+  const refusal = status.core_refusal_reason && describeRefusal(status.core_refusal_reason, status);
+  return {
+    title: status.core_idle ? "Your agent is waiting for you" : "Your agent is running",
+    advice: refusal ? `It was not restarted. ${refusal.title}: ${refusal.advice}` : (status.core_step ?? ""),
+    detail: refusal?.detail,
+    action: status.core_kind === "bundled" ? "restart" : undefined,
+  };
+}
+
+function describeAbsent(status, awayFor, hasChosen) {
+  const refusal = status.core_prereq_reason ?? status.core_refusal_reason;
+  if (refusal) return describeRefusal(refusal, status);
+  if (status.core_hold_reason) {
+    const end = status.quota_reset_at ? ` It goes on at ${timeOfDay(status.quota_reset_at)}.` : "";
+    return { title: "Your agent is paused", advice: `${status.core_hold_reason}.${end}` };
+  }
+
+  // The program asks only an installed CLI whether it is signed in.
+  const isInstalled = status.claude_authed !== undefined;
+  if (!isInstalled && awayFor < longestLook) return { title: "Looking for your agent…" };
+  if (!isInstalled && !hasChosen)
+    return {
+      title: "Set up your agent",
+      advice: "It thinks with a coding assistant, which Tessel installs for you. That takes a few minutes.",
+      action: "set up",
+    };
+  if (awayFor > (isInstalled ? longestStart : longestInstallation))
+    return { title: "Your agent is not running", action: "start" };
+  if (isInstalled) return { title: "Your agent is starting…" };
+  return {
+    title: `Installing ${names[status.core_runtime]}…`,
+    advice: "This takes a few minutes. Your agent starts by itself when it is done.",
+  };
+}
+
+// `awayFor` counts from when the agent was last seen running or told to start. `hasChosen` tells that its user has set it
+// up once.
+export function describeAgent(status, awayFor, hasChosen) {
+  return status.core_running ? describeRunning(status) : describeAbsent(status, awayFor, hasChosen);
+}
+
+const gatewayStates = {
+  connected: "connected",
+  reconnecting: "reconnecting",
+  auth_rejected: "refuses your sign-in",
+  stale: "not heard of for a while",
+};
+
+// What else there is to know, as pairs of a name and a text.
+export function listFacts(status) {
+  const gateway = status.gateway_running ? (gatewayStates[status.gateway_state] ?? "running") : "off";
+  const facts = {
+    "Works with": status.core_running && `${names[status.core_runtime]}${status.model_alias ? `, ${status.model_alias}` : ""}`,
+    "Signed in": status.claude_account,
+    "Own engine": status.core_path,
+    Messages: status.core_running && gateway,
+    Voice: status.voice_creds && status.voice_creds !== "none" && (status.voice_service_up ? "ready" : "off"),
+    "Limit used": status.quota_5h_pct !== undefined && `${Math.round(status.quota_5h_pct)} % of five hours`,
+  };
+  return Object.entries(facts).filter(([, text]) => text);
+}
