@@ -128,7 +128,7 @@ int main() {
     const auto page = bench.attach();
     bench.host.clock.sleep(500ms, {});
     const double viewer = bench.echo([&](const std::string& key) {
-        (void)bench.viewer.write_core_terminal(key, {}, {});
+        (void)bench.viewer.write_core_terminal(key, {});
         page->wait_for(key);
     });
     (void)bench.viewer.detach_core_terminal({}, {});

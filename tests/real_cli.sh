@@ -22,6 +22,7 @@ check "no download is left" test -z "$(find "$data/cli" -maxdepth 1 -name '.*')"
 
 settings=$data/workspace/.claude-kestrel
 export ANTHROPIC_API_KEY=no-real-key
+mkdir -p "$settings"
 cat >"$settings/.claude.json" <<JSON
 {
   "hasCompletedOnboarding": true,
@@ -30,8 +31,10 @@ cat >"$settings/.claude.json" <<JSON
   "projects": {"$engine/kestrel": {"hasTrustDialogAccepted": true}}
 }
 JSON
+check "a model is chosen" gives 13 "" bash "$engine/kestrel/scripts/switch-model.sh" haiku
 check "the core starts" gives 0 "the core was started with Claude Code" launch
 check "it shows its version" becomes shows "Claude Code v"
+check "… and the chosen model" becomes shows Haiku
 tmux -S "$data/run/tmux.sock" send-keys -t =kestrel-core: "is anybody there"
 check "it takes what is typed" becomes shows "is anybody there"
 check "the engine is online" becomes is availability online

@@ -6,15 +6,18 @@ packages=(
     g++ cmake ninja-build ccache mold pkg-config
     libgtk-3-dev libwebkit2gtk-4.1-dev bubblewrap xdg-dbus-proxy
     libfmt-dev nlohmann-json3-dev libcurl4-openssl-dev libre2-dev libsodium-dev libbrotli-dev libgtest-dev
+    nodejs npm python3 tmux # also for the agent
+    fonts-dejavu-core fonts-noto-color-emoji fonts-symbola
 )
 if [ "${1:-}" = test ]; then
-    packages+=(python3 nodejs tmux xvfb xauth dbus imagemagick fonts-dejavu-core)
+    packages+=(xvfb xauth dbus imagemagick)
 fi
 
 missing=()
 for package in "${packages[@]}"; do
     case $package in
         nodejs) command -v node >/dev/null && continue ;;
+        npm) command -v npm >/dev/null && continue ;;
     esac
     [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing+=("$package")
 done

@@ -19,8 +19,8 @@ const refusals = {
     "Another agent is running",
     "It was started outside Tessel, and this computer can have only one. End that one first.",
   ],
-  "tmux-session-gone": ["Your agent ended at once", "It did not say why."],
-  core_start_failed: ["Your agent ended at once", "Its last words stand below."],
+  "tmux-session-gone": ["Your agent could not start", "NAME ended at once, and did not say why."],
+  core_start_failed: ["Your agent could not start", "NAME ended at once, and said:"],
   "core-busy": ["Your agent is starting already", "Something else has asked for it. Give it a minute."],
   "provider-limit": ["Your agent is paused", "Its limit at the provider is used up."],
 };
@@ -30,20 +30,23 @@ const longestLook = 5_000;
 const longestStart = 60_000;
 const longestInstallation = 13 * 60_000;
 
-function timeOfDay(seconds) {
+function describeTime(seconds) {
   const time = new Date(seconds * 1000);
   const isToday = time.toDateString() === new Date().toDateString();
-  return time.toLocaleString("en", { weekday: isToday ? undefined : "long", hour: "numeric", minute: "2-digit" });
+  const day = isToday ? "" : `on ${time.toLocaleDateString("en", { weekday: "long" })} `;
+  return `${day}at ${time.toLocaleTimeString([], { hour: "numeric", minute: "2-digit" })}`;
 }
 
 function describeRefusal(code, status) {
   const [title, advice] = refusals[code] ?? ["Your agent can't start", `The reason given is “${code}”.`];
   const isMissing = code === "missing-claude" || code === "missing-codex";
+  const name = names[status.core_runtime];
   return {
-    title: title.replace("NAME", names[status.core_runtime]),
-    advice,
-    detail: status.core_refusal_detail,
+    title: title.replace("NAME", name),
+    advice: advice.replace("NAME", name),
+    detail: status.core_refusal_detail?.replace("start-cli: refusing to launch: ", ""),
     action: isMissing ? "set up again" : "start again",
+    runtime: isMissing ? status.core_runtime : undefined,
   };
 }
 
@@ -51,51 +54,55 @@ function describeRunning(status) {
   if (status.claude_authed === false)
     return {
       title: `Sign in to ${names[status.core_runtime]}`,
-      advice: "Your agent waits for that in its terminal.",
+      advice: "Your agent needs it, unless you have given it a key of your own.",
       action: status.core_runtime === "claude" ? "sign in" : undefined,
     };
   if (status.quota_rejected)
     return {
       title: "Your limit is used up",
-      advice: status.quota_reset_at ? `Your agent can go on at ${timeOfDay(status.quota_reset_at)}.` : "",
+      advice: status.quota_reset_at && `Your agent can go on ${describeTime(status.quota_reset_at)}.`,
     };
   const refusal = status.core_refusal_reason && describeRefusal(status.core_refusal_reason, status);
   return {
     title: status.core_idle ? "Your agent is waiting for you" : "Your agent is running",
-    advice: refusal ? `It was not restarted. ${refusal.title}: ${refusal.advice}` : (status.core_step ?? ""),
+    advice: refusal ? `It was not restarted. ${refusal.title}. ${refusal.advice}` : status.core_step,
     detail: refusal?.detail,
-    action: status.core_kind === "bundled" ? "restart" : undefined,
   };
 }
 
 function describeAbsent(status, awayFor, hasChosen) {
   const refusal = status.core_prereq_reason ?? status.core_refusal_reason;
   if (refusal) return describeRefusal(refusal, status);
-  if (status.core_hold_reason) {
-    const end = status.quota_reset_at ? ` It goes on at ${timeOfDay(status.quota_reset_at)}.` : "";
-    return { title: "Your agent is paused", advice: `${status.core_hold_reason}.${end}` };
-  }
-
-  // The program asks only an installed CLI whether it is signed in.
-  const isInstalled = status.claude_authed !== undefined;
-  if (!isInstalled && awayFor < longestLook) return { title: "Looking for your agent…" };
-  if (!isInstalled && !hasChosen)
+  if (status.core_hold_reason)
     return {
-      title: "Set up your agent",
-      advice: "It thinks with a coding assistant, which Tessel installs for you. That takes a few minutes.",
-      action: "set up",
+      title: "Your agent is paused",
+      advice: `It goes on by itself${status.quota_reset_at ? ` ${describeTime(status.quota_reset_at)}` : ""}.`,
+      detail: status.core_hold_reason,
     };
+
+  // The program asks only an installed CLI whether it is signed in, and needs a moment for that.
+  const isInstalled = status.claude_authed !== undefined;
+  const isUnclear = !isInstalled && awayFor < longestLook;
+  if (!isInstalled && !hasChosen)
+    return isUnclear
+      ? { title: "Looking for your agent…" }
+      : {
+          title: "Set up your agent",
+          advice: "It thinks with a coding assistant, which Tessel installs for you. That takes a few minutes.",
+          action: "set up",
+          runtime: status.core_runtime,
+        };
   if (awayFor > (isInstalled ? longestStart : longestInstallation))
     return { title: "Your agent is not running", action: "start" };
-  if (isInstalled) return { title: "Your agent is starting…" };
+  if (isInstalled || isUnclear) return { title: "Your agent is starting…" };
   return {
     title: `Installing ${names[status.core_runtime]}…`,
     advice: "This takes a few minutes. Your agent starts by itself when it is done.",
   };
 }
 
-// `awayFor` counts from when the agent was last seen running or told to start. `hasChosen` tells that its user has set it
-// up once.
+// `awayFor` counts from when the agent was last seen running or told to start; `hasChosen` tells that it has been set
+// up before. The answer has a title and perhaps an advice, a detail, an action, and the `runtime` that it would set up.
 export function describeAgent(status, awayFor, hasChosen) {
   return status.core_running ? describeRunning(status) : describeAbsent(status, awayFor, hasChosen);
 }
@@ -110,9 +117,10 @@ const gatewayStates = {
 // What else there is to know, as pairs of a name and a text.
 export function listFacts(status) {
   const gateway = status.gateway_running ? (gatewayStates[status.gateway_state] ?? "running") : "off";
+  const model = ["default", undefined].includes(status.model_alias) ? "" : `, ${status.model_alias}`;
   const facts = {
-    "Works with": status.core_running && `${names[status.core_runtime]}${status.model_alias ? `, ${status.model_alias}` : ""}`,
-    "Signed in": status.claude_account,
+    "Works with": status.core_running && names[status.core_runtime] + model,
+    "Signed in as": status.claude_account,
     "Own engine": status.core_path,
     Messages: status.core_running && gateway,
     Voice: status.voice_creds && status.voice_creds !== "none" && (status.voice_service_up ? "ready" : "off"),

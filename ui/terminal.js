@@ -1,15 +1,15 @@
 // The agent's terminal. It attaches whenever the agent runs, and again after a restart of either.
 
+import { AddressFinder } from "./addresses.js";
 import { ClipboardAddon } from "./modules/addon-clipboard.mjs";
 import { FitAddon } from "./modules/addon-fit.mjs";
-import { UnicodeGraphemesAddon } from "./modules/addon-unicode-graphemes.mjs";
-import { WebLinksAddon } from "./modules/addon-web-links.mjs";
+import { Unicode11Addon } from "./modules/addon-unicode11.mjs";
 import { WebglAddon } from "./modules/addon-webgl.mjs";
 import { Terminal } from "./modules/xterm.mjs";
 
 const session = "kestrel-core";
 const shortestPause = 250;
-const longestPause = 10_000;
+const longestPause = 4_000;
 const isDark = matchMedia("(prefers-color-scheme: dark)");
 
 const darkTheme = {
@@ -67,49 +67,49 @@ export class AgentTerminal {
     fontFamily: "monospace",
     fontSize: 14,
     minimumContrastRatio: 4.5, // the agent may take our page for a dark one
-    rescaleOverlappingGlyphs: true,
     scrollback: 0, // tmux has it
     theme: isDark.matches ? darkTheme : lightTheme,
   });
   #fit = new FitAddon();
   #isRunning = false; // the agent
+  #isUsersOwn = false; // started by its user, outside the program
   #isFollowing = false;
   #onEnd = () => {};
+  #listening = wyf.listen("core-terminal-exit", ({ payload }) => payload === session && this.#onEnd());
 
-  constructor(element) {
+  constructor(element, showProblem) {
     const terminal = this.#terminal;
     terminal.loadAddon(this.#fit);
-    terminal.loadAddon(new UnicodeGraphemesAddon());
+    terminal.loadAddon(new Unicode11Addon());
+    terminal.unicode.activeVersion = "11"; // as wide as tmux takes them
     terminal.loadAddon(new ClipboardAddon(undefined, { writeText: (_, text) => void copy(text), readText: () => "" }));
-    terminal.loadAddon(
-      new WebLinksAddon((event, url) => event.ctrlKey && wyf.invoke("plugin:opener|open_url", { url }), {
-        hover: () => (element.title = "Ctrl+click opens this address"),
-        leave: () => element.removeAttribute("title"),
-      }),
-    );
+    const open = (url) => wyf.invoke("plugin:opener|open_url", { url }).catch(showProblem);
+    terminal.registerLinkProvider(new AddressFinder(terminal, open));
     terminal.attachCustomKeyEventHandler((event) => this.#isForAgent(event));
-    terminal.onData((data) => wyf.invoke("core_terminal_write", { data }).catch(() => {}));
-    terminal.onResize(({ rows, cols }) => wyf.invoke("core_terminal_resize", { rows, cols }).catch(() => {}));
+    const showUnlessGone = (problem) => problem !== "not attached" && showProblem(problem);
+    terminal.onData((data) => wyf.invoke("core_terminal_write", { data }).catch(showUnlessGone));
+    terminal.onResize(({ rows, cols }) => wyf.invoke("core_terminal_resize", { rows, cols }).catch(showUnlessGone));
     terminal.open(element);
     this.#drawFast();
 
+    this.#fit.fit();
     new ResizeObserver(() => element.clientHeight > 0 && this.#fit.fit()).observe(element);
     isDark.addEventListener("change", () => (terminal.options.theme = isDark.matches ? darkTheme : lightTheme));
     // A right click is the agent's, too.
     element.addEventListener("contextmenu", (event) => {
       if (terminal.modes.mouseTrackingMode !== "none" && !event.shiftKey) event.preventDefault();
     });
-    wyf.listen("core-terminal-exit", ({ payload }) => payload === session && this.#onEnd());
   }
 
   focus() {
     this.#terminal.focus();
   }
 
-  // To be told again and again whether the agent runs.
-  async follow(isRunning) {
-    this.#isRunning = isRunning;
-    if (!isRunning || this.#isFollowing) return;
+  // To be called with every status of the agent.
+  async follow(status) {
+    this.#isRunning = status.core_running;
+    this.#isUsersOwn = status.core_kind === "external" && !status.ported;
+    if (!this.#isRunning || this.#isFollowing) return;
     this.#isFollowing = true;
     for (let pause = shortestPause; this.#isRunning; pause = Math.min(2 * pause, longestPause)) {
       const start = performance.now();
@@ -122,13 +122,15 @@ export class AgentTerminal {
 
   // Comes back when the terminal has ended.
   async #attach() {
+    await this.#listening;
     const terminal = this.#terminal;
     const end = new Promise((resolve) => (this.#onEnd = resolve));
     terminal.write("\x1bc"); // forgets what the last one has set
     const show = (bytes) => new Promise((resolve) => terminal.write(Uint8Array.from(bytes), resolve));
     const { rows, cols } = terminal;
     const onOutput = new wyf.Channel(show);
-    const sessionId = await wyf.invoke("core_terminal_attach", { onOutput, rows, cols });
+    const options = { onOutput, rows, cols, preferExternal: this.#isUsersOwn };
+    const sessionId = await wyf.invoke("core_terminal_attach", options);
     await end;
     await wyf.invoke("core_terminal_detach", { sessionId }); // the end may have been that of an older one
   }
@@ -144,16 +146,17 @@ export class AgentTerminal {
   }
 
   #isForAgent(event) {
-    const isOurs = event.ctrlKey && !event.altKey && !event.metaKey;
-    const key = event.key.toLowerCase();
-    if (!isOurs) return true;
-    if (key === "f6") return false; // main.js takes it
-    const copies = key === "c" && (event.shiftKey || this.#terminal.hasSelection());
-    const pastes = key === "v" && event.shiftKey;
-    if (!copies && !pastes) return true;
+    const modifiers = ["Ctrl", "Alt", "Shift", "Meta"].filter((name) => event[`${name.toLowerCase()}Key`]);
+    const actions = {
+      "Ctrl+f6": () => {}, // main.js takes it
+      "Ctrl+c": this.#terminal.hasSelection() && (() => this.#copySelection()),
+      "Ctrl+Shift+c": () => this.#copySelection(),
+      "Ctrl+Shift+v": () => this.#paste(),
+    };
+    const action = actions[[...modifiers, event.key.toLowerCase()].join("+")];
+    if (!action) return true;
     event.preventDefault();
-    if (event.type === "keydown" && copies) this.#copySelection();
-    if (event.type === "keydown" && pastes) this.#paste();
+    if (event.type === "keydown") action();
     return false;
   }
 

@@ -55,11 +55,15 @@ if [[ ! -x $cli ]]; then
     command=(bash -c "echo 'There is no $name for this machine. This is a plain shell.'; exec bash")
 fi
 
+# The new core reads which model the user has chosen for it. Whatever he chooses from here on waits for the next one.
+flock "$run/model-switch.lock" sed -i 's/"pending"/"applied"/' "$workspace/state/model-switch.json" 2>/dev/null
+
 stop_core
 # A server that runs already has an environment of its own; the session gets ours. A core that ends at once stays on the
 # screen until we have read why.
 (close_inherited && on_tmux set-option -g update-environment "$(compgen -e | tr '\n' ' ')" \; \
     new-session -d -s "$session" -c "$engine/kestrel" -x 120 -y 40 "${command[@]}" \; \
+    set-option status off \; set-option -s focus-events on \; \
     set-option -w remain-on-exit on \; set-option -gu update-environment) ||
     refuse 9 "tmux could not start the core's session"
 for ((tenths = 1; tenths <= 100; ++tenths)); do

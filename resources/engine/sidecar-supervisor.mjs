@@ -1,10 +1,10 @@
 // Watches the engine's services and publishes how they are, in WORKSPACE/state: supervisor-status.json every 5 s,
-// services-status.json every 15 s.
+// services-status.json every 15 s and soon after one was started.
 //
 // The program starts one whenever it wants to talk to it: a line on the standard input says who is signed in to the
 // cloud. The newest one that is talked to replaces all others. It outlives the program, and ends at SIGTERM.
 
-import { mkdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
@@ -18,12 +18,19 @@ const pidFile = join(data, "workspace/state/backend-supervisor.pid");
 const talkedTo = process.env.WYF_CLOUD_SESSION_STDIN === "1";
 let signedIn = false;
 
+function isSupervisor(pid) {
+    try {
+        return readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(process.argv[1]);
+    } catch {
+        return false;
+    }
+}
+
 // The other supervisor that the pid file names, if it is alive.
 function otherSupervisor() {
     try {
         const pid = Number(readFileSync(pidFile, "utf8"));
-        const command = readFileSync(`/proc/${pid}/cmdline`, "utf8");
-        return pid !== process.pid && command.includes(process.argv[1]) ? pid : undefined;
+        return pid !== process.pid && isSupervisor(pid) ? pid : undefined;
     } catch {
         return undefined;
     }
@@ -31,13 +38,15 @@ function otherSupervisor() {
 
 async function becomeTheOnlyOne() {
     if (!talkedTo) await sleep(1000); // one that the program is starting goes first
-    for (let attempt = 0, other; (other = otherSupervisor()); ++attempt) {
-        if (!talkedTo) process.exit(0);
+    const other = otherSupervisor();
+    if (other && !talkedTo) process.exit(0);
+    // First of all, or the engine would look dead for a moment.
+    replaceFile(pidFile + ".json", JSON.stringify({ v: 1, pid: process.pid, entry: process.argv[1] }));
+    replaceFile(pidFile, `${process.pid}\n`);
+    for (let attempt = 0; other && isSupervisor(other); ++attempt) {
         process.kill(other, attempt < 50 ? "SIGTERM" : "SIGKILL");
         await sleep(100);
     }
-    replaceFile(pidFile + ".json", JSON.stringify({ v: 1, pid: process.pid, entry: process.argv[1] }));
-    replaceFile(pidFile, `${process.pid}\n`);
 }
 
 function listen() {
@@ -53,19 +62,25 @@ function listen() {
     });
 }
 
-async function every(seconds, work) {
-    for (;;) {
-        await work();
-        await sleep(seconds * 1000);
-    }
+// When the core or the gateway was last started: each writes a file then.
+function lastStart() {
+    const times = ["core-build-id", "gateway.pid"].map(
+        (name) => statSync(join(data, "run", name), { throwIfNoEntry: false })?.mtimeMs ?? 0,
+    );
+    return Math.max(...times);
 }
 
 let services = [];
 
 async function watchServices() {
+    const seen = lastStart();
     services = await probeServices();
+    beat();
     replaceFile(join(state, "services-status.json"), JSON.stringify(servicesDocument(services, Date.now())));
     if (services.some(({ id, pid }) => id === "gateway" && !pid)) await runScript("kestrel-ctl.sh", "start-gateway");
+    let pauses = 3;
+    do await sleep(5000);
+    while (--pauses && lastStart() === seen);
 }
 
 function beat() {
@@ -80,4 +95,6 @@ for (const folder of [state, dirname(pidFile)]) mkdirSync(folder, { recursive: t
 if (talkedTo) listen();
 await becomeTheOnlyOne();
 if (process.env.KESTREL_NO_CORE === "0") runScript("launch-kestrel.sh");
-await Promise.all([every(15, watchServices), every(5, beat)]);
+beat();
+setInterval(beat, 5000);
+for (;;) await watchServices();

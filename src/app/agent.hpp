@@ -6,6 +6,7 @@
 
 #include "commands/table.hpp"
 #include "engine/console_status_hub.hpp"
+#include "engine/model_switch.hpp"
 #include "engine/scripts.hpp"
 #include "supervision/core_restart.hpp"
 #include "supervision/engine_launch.hpp"
@@ -32,6 +33,8 @@ struct Agent {
     Agent(const Needs& needs, Settings settings);
 
     void add_commands(commands::Table& table);
+    // Launches the engine. Then it keeps the answer young on which many commands wait: where the engine's workspace is.
+    void run(std::stop_token stop);
     void request_stop();  // ends what waits
 
     const std::string app_session_id;
@@ -46,8 +49,10 @@ struct Agent {
     engine::CoreState core_state;
     engine::CliStore cli_store;
     engine::CoreSignIn sign_in;
+    engine::CoreModel core_model;
     engine::ConsoleStatusBuilder status_builder;
     engine::ConsoleStatusHub status_hub;
+    engine::ModelSwitch model_switch;
     supervision::LaunchLock launch_lock;
     supervision::ScriptRunner script_runner;
     supervision::EngineRuns runs;
@@ -61,7 +66,6 @@ struct Agent {
     terminal::CoreInput input;
     terminal::CoreViewer viewer;
     terminal::Reconnect reconnect;
-    common::Watch workspace_watch;  // keeps the answer young on which many commands wait
 };
 
 }  // namespace app

@@ -116,7 +116,7 @@ Json onboarding_rows(const ConsoleStatus& status) {
 ConsoleStatusBuilder::ConsoleStatusBuilder(platform::Host& host, const Layout& layout, ConfigScript& config,
                                            CoreSession& core, Workspace& workspace, Scripts& scripts,
                                            CoreState& core_state, const CliStore& cli_store, CoreSignIn& sign_in,
-                                           const state::RuntimePreferences& preferences,
+                                           CoreModel& model, const state::RuntimePreferences& preferences,
                                            const state::Addresses& addresses)
     : host_(host),
       layout_(layout),
@@ -127,6 +127,7 @@ ConsoleStatusBuilder::ConsoleStatusBuilder(platform::Host& host, const Layout& l
       core_state_(core_state),
       cli_store_(cli_store),
       sign_in_(sign_in),
+      model_(model),
       preferences_(preferences),
       addresses_(addresses) {}
 
@@ -202,6 +203,8 @@ ConsoleStatus ConsoleStatusBuilder::core_status_report(ConsoleStatus status, com
     apply_core_prereq_reason(status, runtime);
     if (status.core_running) add_core_activity(status, workspace, host_.clock);
     add_quota(status, read_core_status(workspace, runtime, host_.clock));
+    const auto model = runtime == CoreRuntime::claude ? model_.read_current_model(workspace) : std::nullopt;
+    status.model_alias = normalize_model_choice(model.value_or("")).value_or("default");
     if (status.gateway_state)
         status.gateway_reenroll =
             read_gateway_reenrolment(active_gateway_status_path(layout_.data_dir(), workspace, host_.clock));

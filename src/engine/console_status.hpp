@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "engine/cli_store.hpp"
+#include "engine/core_model.hpp"
 #include "engine/core_session.hpp"
 #include "engine/core_sign_in.hpp"
 #include "engine/core_state.hpp"
@@ -85,7 +86,7 @@ class ConsoleStatusBuilder {
 public:
     ConsoleStatusBuilder(platform::Host& host, const Layout& layout, ConfigScript& config, CoreSession& core,
                          Workspace& workspace, Scripts& scripts, CoreState& core_state, const CliStore& cli_store,
-                         CoreSignIn& sign_in, const state::RuntimePreferences& preferences,
+                         CoreSignIn& sign_in, CoreModel& model, const state::RuntimePreferences& preferences,
                          const state::Addresses& addresses);
 
     ConsoleStatus build_console_status(std::stop_token stop);
@@ -108,6 +109,7 @@ private:
     CoreState& core_state_;
     const CliStore& cli_store_;
     CoreSignIn& sign_in_;
+    CoreModel& model_;
     const state::RuntimePreferences& preferences_;
     const state::Addresses& addresses_;
 

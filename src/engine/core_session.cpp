@@ -295,11 +295,14 @@ std::optional<std::string> CoreSession::core_pane_path() {
     const auto output =
         ask_tmux(shared_socket_, {"display-message", "-p", "-t", pane_argument(core_session), "#{pane_current_path}"});
     const std::string path(common::trim(output.value_or("")));
-    return !path.empty() && is_engine_checkout(path) ? std::optional(path) : std::nullopt;
+    return path.empty() ? std::nullopt : std::optional(path);
 }
 
 std::optional<std::string> CoreSession::cached_core_pane_path() {
-    return pane_path_.get([this] { return core_pane_path(); });
+    return pane_path_.get([this] {
+        const auto path = core_pane_path();
+        return path && is_engine_checkout(*path) ? path : std::nullopt;
+    });
 }
 
 CoreSession::CodexProbe CoreSession::codex_session_probe(const std::string& socket, const std::string& session,

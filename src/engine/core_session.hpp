@@ -68,8 +68,8 @@ public:
 
     std::optional<std::string> tmux_capture_pane(const std::string& socket, const std::string& target);
     std::optional<std::string> capture_core_pane();
-    std::optional<std::string> core_pane_path();         // the checkout in which a core on the shared socket works
-    std::optional<std::string> cached_core_pane_path();  // kept for a minute
+    std::optional<std::string> core_pane_path();         // the folder in which a core on the shared socket works
+    std::optional<std::string> cached_core_pane_path();  // the same if it is a checkout; kept for a minute
 
     // Whether a person's keys must not reach a session, because its Codex gets its input from the engine.
     enum class CodexProbe { unknown, yes, no };

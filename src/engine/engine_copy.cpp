@@ -21,6 +21,7 @@
 #include "engine/tar_archive.hpp"
 #include "platform/descriptor.hpp"
 #include "platform/files.hpp"
+#include "platform/paths.hpp"
 
 namespace engine {
 namespace {
@@ -38,24 +39,37 @@ std::string read_build_id(const Path& engine) { return platform::read_file(engin
 
 common::Failure system_failure(int number) { return fail(platform::system_error_text(number)); }
 
-// Lists the packaged engine as if it were an archive. A link counts as the file that it names.
+// False for a link out of the engine, and for one to a folder in which it lies itself: that would have no end.
+bool leads_to_another_folder(const Path& link, const Path& packaged) {
+    std::error_code error;
+    for (Path folder = link; folder != packaged;) {
+        folder = folder.parent_path();
+        if (std::filesystem::equivalent(folder, link, error)) return false;
+    }
+    return platform::lies_inside(link, packaged);
+}
+
+// Lists the packaged engine as if it were an archive. A link counts as what it names. One that cannot be followed is
+// listed as a file, which then fails alone.
 Result<std::vector<ArchiveEntry>> list_packaged_engine(const Path& packaged) {
     // The build identity is written last; the others belong to the user.
     static const std::set<std::string> left_out = {build_id_file, "kestrel/workspace", "channels", "run"};
     std::vector<ArchiveEntry> entries;
     std::error_code error;
-    for (std::filesystem::recursive_directory_iterator entry(packaged, error), end; !error && entry != end;
+    constexpr auto follow = std::filesystem::directory_options::follow_directory_symlink;
+    for (std::filesystem::recursive_directory_iterator entry(packaged, follow, error), end; !error && entry != end;
          entry.increment(error)) {
         std::string path = entry->path().native().substr(packaged.native().size() + 1);
-        struct stat status;
-        if (left_out.contains(path))
-            entry.disable_recursion_pending();
-        else if (!entry->is_symlink(error) && entry->is_directory(error))
-            entries.push_back({.path = std::move(path), .is_folder = true});
-        else if (::stat(entry->path().c_str(), &status) != 0)
-            return system_failure(errno);
-        else if (S_ISREG(status.st_mode))
+        const bool is_left_out = left_out.contains(path);
+        struct stat status = {};
+        ::stat(entry->path().c_str(), &status);
+        std::error_code ignored;
+        const bool is_folder = S_ISDIR(status.st_mode) &&
+                               (!entry->is_symlink(ignored) || leads_to_another_folder(entry->path(), packaged));
+        if (is_left_out || !is_folder) entry.disable_recursion_pending();
+        if (!is_left_out)
             entries.push_back({.path = std::move(path),
+                               .is_folder = is_folder,
                                .size = status.st_size,
                                .modified = status.st_mtim,
                                .mode = status.st_mode & 0777});
@@ -185,7 +199,11 @@ Result<> copy_packaged_engine(Refresh& refresh, const Path& packaged) {
     const Descriptor folder(::open(packaged.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     TRY(const std::vector<ArchiveEntry> entries, list_packaged_engine(packaged));
     return refresh.write(entries, [&](const ArchiveEntry& entry) {
-        return Descriptor(::openat(folder.get(), entry.path.c_str(), O_RDONLY | O_CLOEXEC));
+        // Not blocking, for it may be a pipe.
+        Descriptor file(::openat(folder.get(), entry.path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+        struct stat status;
+        const bool is_file = file && ::fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode);
+        return is_file ? std::move(file) : Descriptor();
     });
 }
 

@@ -80,7 +80,8 @@ std::optional<GatewayReenrolment> read_gateway_reenrolment(const Path& file) {
     const common::Json document = platform::read_json(file);
     const common::Json& record = document["reenroll"];
     if (!record.as_object()) return std::nullopt;
-    return common::decode_leniently<GatewayReenrolment>(record);
+    const auto reenrolment = common::decode_leniently<GatewayReenrolment>(record);
+    return reenrolment == GatewayReenrolment{} ? std::nullopt : std::optional(reenrolment);
 }
 
 }  // namespace engine

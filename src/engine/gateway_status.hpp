@@ -26,13 +26,14 @@ struct GatewayState {
 };
 std::optional<GatewayState> read_gateway_state(const std::filesystem::path& file, const common::Clock& clock);
 
-// What became of this device's token after the relay had refused it.
+// What became of this device's token after the relay had refused it. At least one member is there.
 struct GatewayReenrolment {
     std::optional<bool> pending;
     std::optional<bool> recovered;
     std::optional<bool> refused;
     std::optional<uint64_t> refused_status;
     std::optional<std::string> refused_error;
+    bool operator==(const GatewayReenrolment&) const = default;
 
     static constexpr auto members() {
         return common::members("GatewayReenrolment", common::omitted("pending", &GatewayReenrolment::pending),

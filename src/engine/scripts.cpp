@@ -32,4 +32,13 @@ platform::Command Scripts::engine_script_command(const std::filesystem::path& sc
     return command;
 }
 
+platform::Command Scripts::checkout_script_command(const std::filesystem::path& checkout, const std::string& script,
+                                                   std::vector<std::string> arguments, std::stop_token stop) {
+    arguments.insert(arguments.begin(), checkout / script);
+    return {.program = bash_.find_git_bash(),
+            .arguments = std::move(arguments),
+            .environment = child_process_env(std::move(stop)),
+            .folder = checkout};
+}
+
 }  // namespace engine

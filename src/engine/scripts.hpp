@@ -25,6 +25,10 @@ public:
     platform::Command engine_script_command(const std::filesystem::path& script, std::vector<std::string> arguments,
                                             platform::ChildEnvPairs extra, std::stop_token stop);
 
+    // A script of that checkout of the engine, with PATH and proxies alone: it asks its own checkout for the rest.
+    platform::Command checkout_script_command(const std::filesystem::path& checkout, const std::string& script,
+                                              std::vector<std::string> arguments, std::stop_token stop);
+
 private:
     const Layout& layout_;
     Bash& bash_;

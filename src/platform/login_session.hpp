@@ -3,7 +3,7 @@
 
 namespace platform {
 
-// The computer shuts down or restarts. False where nobody can tell.
+// The computer shuts down or restarts, or the user has logged off. False where nobody can tell.
 bool session_is_ending();
 
 }  // namespace platform

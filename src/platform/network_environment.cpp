@@ -102,7 +102,7 @@ std::string join_bypass(std::vector<std::string> entries) {
     return common::join(taken, ",");
 }
 
-ChildEnvPairs compute(const Environment& environment, const SystemProxy& proxy) {
+ChildEnvPairs compute(const Environment& environment, const SystemProxy& proxy, std::string& summary) {
     ChildEnvPairs pairs;
     std::vector<std::string> log;
     const auto add = [&](const std::string& name, const std::string& value) {
@@ -127,7 +127,7 @@ ChildEnvPairs compute(const Environment& environment, const SystemProxy& proxy) 
         log.push_back("SOCKS proxy " + std::string(proxy_host(proxy.socks)) + " present, not mapped");
     if (!proxy.auto_configuration.empty())
         log.push_back("PAC " + std::string(proxy_host(proxy.auto_configuration)) + " not resolved (unsupported)");
-    common::print_error("net-env: proxy: " + (log.empty() ? "none" : common::join(log, "; ")));
+    summary = "net-env: proxy: " + (log.empty() ? "none" : common::join(log, "; "));
     return pairs;
 }
 
@@ -138,7 +138,11 @@ ChildEnvPairs NetworkEnvironment::resolve_proxy_env(std::stop_token stop) {
         const SystemProxy proxy = read_system_proxy(host_, stop);
         // Others must not get what a caller who left did not wait for.
         if (stop.stop_requested()) return common::fail("stopped", common::ErrorKind::stopped);
-        return compute(host_.environment, proxy);
+        std::string summary;
+        ChildEnvPairs pairs = compute(host_.environment, proxy, summary);
+        // The engine's status alone asks four times a minute.
+        if (summary != logged_) common::print_error(logged_ = summary);
+        return pairs;
     };
     return cache_.get(resolve, stop).value_or({});
 }

@@ -34,6 +34,7 @@ public:
 private:
     Host& host_;
     common::Cached<ChildEnvPairs> cache_;
+    std::string logged_;  // the last summary; of whoever computes for the cache
     std::jthread warm_up_;
 };
 

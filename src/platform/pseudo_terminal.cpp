@@ -8,8 +8,6 @@
 #include <algorithm>
 #include <array>
 
-#include "common/text.hpp"
-
 namespace platform {
 namespace {
 
@@ -18,8 +16,13 @@ constexpr size_t longest_edited_line = 4095;
 common::Failure failure(int number) { return common::fail(system_error_text(number), system_error_kind(number)); }
 
 bool has_long_line(std::string_view text) {
-    return std::ranges::any_of(common::split(text, '\n'),
-                               [](std::string_view line) { return line.size() >= longest_edited_line; });
+    size_t start = 0;
+    while (text.size() - start >= longest_edited_line) {
+        const size_t end = text.find_first_of("\r\n", start);
+        if (end == std::string_view::npos || end - start >= longest_edited_line) return true;
+        start = end + 1;
+    }
+    return false;
 }
 
 // These settings of the master are the child's.

@@ -22,12 +22,14 @@ constexpr auto longest_run = 420s;
 }  // namespace
 
 CoreRestart::CoreRestart(platform::Host& host, const engine::Layout& layout, engine::Scripts& scripts,
-                         engine::CoreState& core_state, CoreCliCheck& cli_check, state::RuntimePreferences& preferences,
-                         LaunchLock& lock, ScriptRunner& runner, Sidecar& sidecar)
+                         engine::CoreState& core_state, engine::CoreSignIn& sign_in, CoreCliCheck& cli_check,
+                         state::RuntimePreferences& preferences, LaunchLock& lock, ScriptRunner& runner,
+                         Sidecar& sidecar)
     : host_(host),
       layout_(layout),
       scripts_(scripts),
       core_state_(core_state),
+      sign_in_(sign_in),
       cli_check_(cli_check),
       preferences_(preferences),
       lock_(lock),
@@ -41,7 +43,8 @@ common::Result<std::string> CoreRestart::request_core_restart(const std::optiona
 
 common::Result<std::string> CoreRestart::run_core_restart(const std::string& verb, const std::string& reason,
                                                           std::stop_token stop,
-                                                          const std::function<bool()>& is_still_needed) {
+                                                          const std::function<bool()>& is_still_needed,
+                                                          const std::string& label) {
     const auto script = layout_.resolve_engine_resource(control_script);
     if (!script) return fail("engine control script not bundled (chat-only build)", common::ErrorKind::not_found);
 
@@ -52,8 +55,8 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
     if (is_still_needed && !is_still_needed()) return "the core is up already";
 
     // Without the failure's kind, which would be taken for one of the restart's.
-    if (const auto outcome = cli_check_.core_cli_check("core-restart", stop); !outcome)
-        return fail(outcome.error().text);
+    if (const auto outcome = cli_check_.core_cli_check(label, stop); !outcome) return fail(outcome.error().text);
+    sign_in_.clear_core_sign_in_cache();
     timeline.mark("cli-check");
 
     const platform::Command command = control_command(*script, verb, guard, stop);
@@ -114,6 +117,7 @@ void CoreRestart::run_ctl_script(const std::string& action, const std::string& l
     }
 
     const bool restarts_core = action == "restart-all" || action == "restart-core";
+    if (restarts_core) sign_in_.clear_core_sign_in_cache();
     std::string errors;
     const auto on_line = [&](platform::Stream stream, std::string_view line) {
         if (restarts_core) core_state_.start_cli_refusal_message(line);

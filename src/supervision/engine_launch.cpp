@@ -27,8 +27,9 @@ std::string read_build_id(const std::filesystem::path& file) {
 
 EngineLaunch::EngineLaunch(platform::Host& host, common::Tasks& tasks, const engine::Layout& layout, engine::Bash& bash,
                            engine::ConfigScript& config, engine::CoreSession& core, engine::CoreState& core_state,
-                           engine::CliStore& cli_store, state::RuntimePreferences& preferences, LaunchLock& lock,
-                           Sidecar& sidecar, SupervisionLoop& loop, logging::BootRecorder& boot, Shown shown)
+                           engine::CliStore& cli_store, engine::CoreSignIn& sign_in,
+                           state::RuntimePreferences& preferences, LaunchLock& lock, Sidecar& sidecar,
+                           SupervisionLoop& loop, logging::BootRecorder& boot, Shown shown)
     : host_(host),
       tasks_(tasks),
       layout_(layout),
@@ -37,6 +38,7 @@ EngineLaunch::EngineLaunch(platform::Host& host, common::Tasks& tasks, const eng
       core_(core),
       core_state_(core_state),
       cli_store_(cli_store),
+      sign_in_(sign_in),
       preferences_(preferences),
       lock_(lock),
       sidecar_(sidecar),
@@ -53,6 +55,7 @@ std::string EngineLaunch::retry_engine_start(const std::optional<std::string>& r
                             logging::on_one_line(reason.value_or("unspecified"))));
     core_state_.clear_core_refusal();
     config_.clear_cache();
+    sign_in_.clear_core_sign_in_cache();
     tasks_.run("engine-retry", [this](std::stop_token program_ends) { launch(Cause::retry, program_ends); });
     return "engine start re-armed";
 }
@@ -65,7 +68,7 @@ void EngineLaunch::rearm_supervision_after_owner_start() {
 
 void EngineLaunch::end_supervision() {
     begin_generation();
-    // What still runs then is an installation, which ends with the engine's processes.
+    // What still runs then is an installation or a launcher, which ends with the engine's processes.
     const common::TimeLimit limit(host_.clock, 2s);
     turn_.lock(limit.token());
 }
@@ -141,6 +144,7 @@ common::Result<> EngineLaunch::refresh_engine_copy(std::stop_token stop) {
     auto outcome = engine::refresh_engine_copy(host_, layout_, std::move(stop));
     if (takes_long) shown_.hide_first_run_notice();
     if (!outcome) return std::move(outcome).failure();
+    if (*outcome == engine::EngineCopyOutcome::refreshed) config_.clear_cache();
     return {};
 }
 
@@ -181,8 +185,9 @@ void EngineLaunch::ensure_engine_at_boot(Cause cause, const std::filesystem::pat
         log("core update-restart: " + *restart_reason);
         (void)host_.desktop.notify("Updated to v" + shown_.version, "Restarting the agent core.");
     }
-    const SupervisionLoop::Launched launched = loop_.run_launcher(
-        launch_script, restart_reason ? EngineRuns::Core::restart_on_update : EngineRuns::Core::keep, stop);
+    const SupervisionLoop::Launched launched =
+        loop_.run_launcher(launch_script, restart_reason ? EngineRuns::Core::restart_on_update : EngineRuns::Core::keep,
+                           stop, program_ends);
     if (launched.prerequisite_missing)
         return log(fmt::format("launcher exit {} — a prerequisite is missing; services only", *launched.exit_code));
     if (stop.stop_requested()) return;
@@ -193,7 +198,7 @@ void EngineLaunch::ensure_engine_at_boot(Cause cause, const std::filesystem::pat
     log("core and gateway ensured");
     const auto control_script = layout_.resolve_engine_resource("engine/kestrel-ctl.sh");
     if (!control_script) return boot_.set_engine_status("ensured-no-healthloop", "kestrel-ctl.sh not bundled");
-    loop_.supervise_engine(launch_script, *control_script, stop);
+    loop_.supervise_engine(launch_script, *control_script, stop, program_ends);
 }
 
 // Why a core that lives on from an older build of the engine is to be replaced.

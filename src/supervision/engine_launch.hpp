@@ -1,8 +1,8 @@
 #pragma once
 // Brings the engine up: makes its copy current, starts its sidecar supervisor, then its core and gateway, and
 // supervises them from there on. What goes wrong ends the launch, not the program; the log and the boot record say so.
-// One launch and what follows from it runs at a time: a newer one ends the older one's supervision and takes its place.
-// Any thread may call.
+// One launch and what follows from it runs at a time: a newer one ends the older one's supervision and takes its place,
+// as soon as a launcher that runs has come to its end. Any thread may call.
 
 #include <functional>
 #include <mutex>
@@ -16,6 +16,7 @@
 #include "engine/cli_store.hpp"
 #include "engine/config_script.hpp"
 #include "engine/core_session.hpp"
+#include "engine/core_sign_in.hpp"
 #include "engine/core_state.hpp"
 #include "engine/layout.hpp"
 #include "logging/boot_record.hpp"
@@ -39,8 +40,8 @@ public:
     // From now on it also launches when somebody else has started the core, to supervise that.
     EngineLaunch(platform::Host& host, common::Tasks& tasks, const engine::Layout& layout, engine::Bash& bash,
                  engine::ConfigScript& config, engine::CoreSession& core, engine::CoreState& core_state,
-                 engine::CliStore& cli_store, state::RuntimePreferences& preferences, LaunchLock& lock,
-                 Sidecar& sidecar, SupervisionLoop& loop, logging::BootRecorder& boot, Shown shown);
+                 engine::CliStore& cli_store, engine::CoreSignIn& sign_in, state::RuntimePreferences& preferences,
+                 LaunchLock& lock, Sidecar& sidecar, SupervisionLoop& loop, logging::BootRecorder& boot, Shown shown);
 
     // For the program's start. Returns when the sidecar supervisor is there; the first time that takes minutes.
     void launch_packaged_engine(std::stop_token stop);
@@ -71,6 +72,7 @@ private:
     engine::CoreSession& core_;
     engine::CoreState& core_state_;
     engine::CliStore& cli_store_;
+    engine::CoreSignIn& sign_in_;
     state::RuntimePreferences& preferences_;
     LaunchLock& lock_;
     Sidecar& sidecar_;

@@ -18,7 +18,7 @@ EngineProbeStatus parse_gateway_state_line(std::string_view output) {
 }
 
 std::optional<int> EngineRuns::engine_supervisor_ensure(const std::filesystem::path& launch_script, Core core,
-                                                        std::stop_token stop) {
+                                                        std::stop_token stop, std::stop_token program_ends) {
     auto guard = lock_.acquire_launch_lock(180s, stop);
     if (!guard) return std::nullopt;
     if (guard->timed_out) {
@@ -32,8 +32,9 @@ std::optional<int> EngineRuns::engine_supervisor_ensure(const std::filesystem::p
         core_state_.start_cli_refusal_message(line);
         common::print_error("kestrel-engine: " + std::string(line));
     };
-    const ScriptRun run = runner_.run(scripts_.engine_script_command(launch_script, {}, std::move(extra), stop), 420s,
-                                      on_line, stop, &*guard, "kestrel-supervisor");
+    const platform::Command command = scripts_.engine_script_command(launch_script, {}, std::move(extra), stop);
+    if (stop.stop_requested()) return std::nullopt;
+    const ScriptRun run = runner_.run(command, 420s, on_line, program_ends, &*guard, "kestrel-supervisor");
     switch (run.end) {
         case ScriptRun::End::exited:
             common::print_error("kestrel-engine: ensure exited (code " + exit_code_text(run.exit_code) + ")");

@@ -88,6 +88,7 @@ platform::Command Sidecar::command(const std::filesystem::path& script, CoreLaun
                         {"KESTREL_NO_CORE", core_launch == CoreLaunch::allowed ? "0" : "1"},
                         {"WYF_CLOUD_SESSION_STDIN", "1"},
                         {"WYF_PLUGIN_DIR", layout_.engine_dir() / "private-plugins"},
+                        {"WYF_AX_READ_BIN", ""},  // there is no program that reads selections
                         {"KESTREL_WORKSPACE_DIR", workspace},
                         {"WYF_STATE_DIR", workspace / "state"},
                         {"KESTREL_RESOURCES_PATH", layout_.resources()}},

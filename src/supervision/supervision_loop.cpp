@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "common/print.hpp"
+#include "engine/gateway_status.hpp"
 
 namespace supervision {
 
@@ -67,7 +68,8 @@ SupervisionLoop::SupervisionLoop(platform::Host& host, engine::Workspace& worksp
       events_(events) {}
 
 void SupervisionLoop::supervise_engine(const std::filesystem::path& launch_script,
-                                       const std::filesystem::path& control_script, std::stop_token stop) {
+                                       const std::filesystem::path& control_script, std::stop_token stop,
+                                       std::stop_token program_ends) {
     Course course{.start = host_.clock.time()};
     do {
         const auto status = runs_.engine_supervisor_status(control_script, stop);
@@ -79,7 +81,7 @@ void SupervisionLoop::supervise_engine(const std::filesystem::path& launch_scrip
             record_engine_outcome(course, "core-only", "the core is not running; starting it again");
             log(fmt::format("core not online — running the launcher again (next probe in {}s)",
                             std::chrono::duration_cast<std::chrono::seconds>(course.pause).count()));
-            const Launched launched = run_launcher(launch_script, EngineRuns::Core::keep, stop);
+            const Launched launched = run_launcher(launch_script, EngineRuns::Core::keep, stop, program_ends);
             if (launched.prerequisite_missing || stop.stop_requested()) return;
             log("launcher finished with " + exit_code_text(launched.exit_code));
             on_unhealthy(course);
@@ -90,9 +92,10 @@ void SupervisionLoop::supervise_engine(const std::filesystem::path& launch_scrip
 }
 
 SupervisionLoop::Launched SupervisionLoop::run_launcher(const std::filesystem::path& launch_script,
-                                                        EngineRuns::Core core, std::stop_token stop) {
-    const auto exit_code = runs_.engine_supervisor_ensure(launch_script, core, stop);
-    if (stop.stop_requested()) return {exit_code};
+                                                        EngineRuns::Core core, std::stop_token stop,
+                                                        std::stop_token program_ends) {
+    const auto exit_code = runs_.engine_supervisor_ensure(launch_script, core, stop, program_ends);
+    if (!exit_code && stop.stop_requested()) return {};
     const auto runtime = preferences_.read_core_runtime().value_or(state::CoreRuntime::claude);
     core_state_.record_core_state(runtime, exit_code, engine::CoreState::Origin::boot);
     if (!exit_code || std::ranges::find(prerequisite_codes, *exit_code) == std::end(prerequisite_codes))
@@ -145,9 +148,10 @@ void SupervisionLoop::record_gateway_state(Course& course, const std::string& ga
 }
 
 bool SupervisionLoop::has_gateway_status_since(common::WallTime time) {
+    const auto file = engine::active_gateway_status_path(host_.folders.app_data_dir(),
+                                                         workspace_.resolve_workspace_cached(), host_.clock);
     std::error_code error;
-    const auto written =
-        std::filesystem::last_write_time(workspace_.resolve_workspace_cached() / "state/gateway-status.json", error);
+    const auto written = std::filesystem::last_write_time(file, error);
     return !error && std::chrono::file_clock::to_sys(written) > time;
 }
 

@@ -24,9 +24,10 @@ public:
                     engine::CoreState& core_state, EngineRuns& runs, GatewayRestart& gateway, Sidecar& sidecar,
                     logging::BootRecorder& boot, shell::Events& events);
 
-    // Holds its thread until the stop request, or until something is missing without which no core can start.
+    // Holds its thread until the stop request, or until something is missing without which no core can start. A
+    // launcher that runs then is waited for, unless the program ends.
     void supervise_engine(const std::filesystem::path& launch_script, const std::filesystem::path& control_script,
-                          std::stop_token stop);
+                          std::stop_token stop, std::stop_token program_ends);
 
     struct Launched {
         std::optional<int> exit_code;
@@ -34,7 +35,8 @@ public:
     };
     // Has the engine start what does not run. Whoever waits for the core hears what became of it, and the boot record
     // what is missing.
-    Launched run_launcher(const std::filesystem::path& launch_script, EngineRuns::Core core, std::stop_token stop);
+    Launched run_launcher(const std::filesystem::path& launch_script, EngineRuns::Core core, std::stop_token stop,
+                          std::stop_token program_ends);
 
 private:
     struct Course;

@@ -1,5 +1,6 @@
 #include "terminal/core_viewer.hpp"
 
+#include <algorithm>
 #include <vector>
 
 #include "common/print.hpp"
@@ -119,14 +120,17 @@ common::Result<> CoreViewer::resize_core_terminal(platform::TerminalSize size, c
     return viewer->terminal->resize(size);
 }
 
-common::Result<> CoreViewer::write_core_terminal(const std::string& data, const Session& session,
-                                                 std::stop_token stop) {
+common::Result<> CoreViewer::write_core_terminal(const std::string& data, const Session& session) {
     TRY(const std::string name, engine::core_session_name(session));
     const ViewerHandle viewer = find(name);
     if (input_.terminal_input_suppressed(viewer ? viewer->socket : core_.core_socket_info().socket, name)) return {};
     if (!viewer) return fail("not attached");
-    const common::TimeLimit limit(host_.clock, 5s, std::move(stop));
-    if (!viewer->terminal->write(data, limit.token())) return fail("the terminal takes no input");
+    for (std::string_view rest = data; !rest.empty(); rest.remove_prefix(std::min(rest.size(), largest_piece))) {
+        // A long text takes its time, but some of it must go on.
+        const common::TimeLimit limit(host_.clock, 5s, viewer->stop.get_token());
+        if (!viewer->terminal->write(rest.substr(0, largest_piece), limit.token()))
+            return fail("the terminal takes no input");
+    }
     return {};
 }
 

@@ -42,7 +42,7 @@ public:
     // Without a number, whatever viewer the session has.
     common::Result<> detach_core_terminal(std::optional<uint64_t> id, const Session& session);
     common::Result<> resize_core_terminal(platform::TerminalSize size, const Session& session);
-    common::Result<> write_core_terminal(const std::string& data, const Session& session, std::stop_token stop);
+    common::Result<> write_core_terminal(const std::string& data, const Session& session);
 
     // A main page that loads again knows nothing of the viewers before. Returns at once.
     void on_page_load(const std::string& window, shell::PageLoad load);

@@ -35,9 +35,7 @@ void add_terminal_commands(commands::Table& table, platform::Host& host, engine:
         terminal_queue);
     table.add(
         "core_terminal_write", {"data", "sessionName"},
-        [&](const std::string& data, const Session& session, std::stop_token stop) {
-            return viewer.write_core_terminal(data, session, std::move(stop));
-        },
+        [&](const std::string& data, const Session& session) { return viewer.write_core_terminal(data, session); },
         terminal_queue);
     table.add(
         "core_terminal_resize", {"rows", "cols", "sessionName"},

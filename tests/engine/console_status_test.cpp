@@ -83,8 +83,9 @@ protected:
     CoreState core_state{host.clock, host.environment};
     CliStore store{host, layout, bash, network, core_state};
     CoreSignIn sign_in{host, layout, config, workspace, store, preferences};
-    ConsoleStatusBuilder builder{host,       layout, config,  core,        workspace, scripts,
-                                 core_state, store,  sign_in, preferences, addresses};
+    CoreModel model;
+    ConsoleStatusBuilder builder{host,       layout, config,  core,  workspace,   scripts,
+                                 core_state, store,  sign_in, model, preferences, addresses};
 };
 
 TEST_F(ConsoleStatusTest, TellsOfTheInstalledEngine) {
@@ -155,6 +156,7 @@ TEST_F(ConsoleStatusTest, AddsWhatIsOfThisMoment) {
     const std::string step(100, 'x');
     write_state("core-limit-hold.json", R"({"status":"held","until":99999999999,"reason":"limit"})");
     write_state("quota-state.json", R"({"credential_state":"ok"})");
+    write_state("model-switch.json", R"({"model":"haiku"})");
     write_state("gateway-status.json", R"({"reenroll":{"pending":true}})");
     const struct {
         bool core_running;
@@ -162,11 +164,13 @@ TEST_F(ConsoleStatusTest, AddsWhatIsOfThisMoment) {
         std::string added;
     } cases[] = {
         {true, R"({"ts":)" + std::to_string(now()) + R"(,"status":"idle","step":"  )" + step + "\"}",
-         R"("core_idle":true,"core_step":")" + step.substr(10) + R"(","credential_state":"ok",)"},
-        {true, R"({"ts":1.5,"status":"Idle","step":" "})", R"("core_idle":false,"credential_state":"ok",)"},
+         R"("core_idle":true,"core_step":")" + step.substr(10) + R"(","credential_state":"ok","model_alias":"haiku",)"},
+        {true, R"({"ts":1.5,"status":"Idle","step":" "})",
+         R"("core_idle":false,"credential_state":"ok","model_alias":"haiku",)"},
         {true, R"({"ts":)" + std::to_string(now() - 121) + R"(,"status":"idle","step":"old"})",
-         R"("credential_state":"ok",)"},
-        {false, R"({"status":"idle","step":"x"})", R"("credential_state":"ok","core_hold_reason":"limit",)"},
+         R"("credential_state":"ok","model_alias":"haiku",)"},
+        {false, R"({"status":"idle","step":"x"})",
+         R"("credential_state":"ok","model_alias":"haiku","core_hold_reason":"limit",)"},
     };
     for (const auto& [core_running, activity, added] : cases) {
         write_state("core-status.json", activity);

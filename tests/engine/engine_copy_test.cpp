@@ -102,6 +102,12 @@ TEST_F(EngineCopyTest, BringsTheCopyUpToDate) {
          "1 file(s) could not be written, first: helper; the copy is tried again at the next start\n"
          "engine copy refreshed (0 files written, 13 already there)\nrefreshed",
          !is_current},
+        {"links to folders, in a circle, out of the engine and to nothing",
+         "cd resources/engine; ln -s lib/channels folder; ln -s .. lib/up; ln -s /usr out; ln -s nothing gone\n"
+         "rm $COPY/build-id.txt",
+         "3 file(s) could not be written, first: gone; the copy is tried again at the next start\n"
+         "engine copy refreshed (1 files written, 14 already there)\nrefreshed",
+         !is_current},
         {"a path out of the copy",
          "tar -P --transform 's,^,../,' -cf resources/runtime-archives/python.tar python; rm $COPY/build-id.txt",
          "engine runtime unpack: python.tar: ../python/ is not a plain path", !is_current},

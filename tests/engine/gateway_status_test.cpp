@@ -67,7 +67,7 @@ TEST_F(GatewayStatusTest, SaysHowTheGatewayIsConnected) {
         {0, R"({"connected":false,"reenroll":{"pending":true,"later":1}})", "auth_rejected 0", R"({"pending":true})"},
         {0, R"({"connected":false,"reenroll":{"refused_error":"no","refused_status":403,"refused":true,"pending":0}})",
          "reconnecting 0", R"({"refused":true,"refused_status":403,"refused_error":"no"})"},
-        {0, R"({"connected":"yes","reenroll":{}})", "none", "{}"},
+        {0, R"({"connected":"yes","reenroll":{"pending":0}})", "none", "none"},
         {0, R"({"connected":)", "none", "none"},
     };
     for (const auto& [age_s, content, expected_state, expected_reenrolment] : cases) {

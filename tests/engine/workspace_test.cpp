@@ -126,7 +126,7 @@ TEST_F(WorkspaceTest, OffersTheCheckoutOfACoreThatTheUserRuns) {
     const std::string found = R"({"checkout":")" + checkout + R"(","workspace":"/w"})";
     EXPECT_TRUE(becomes_true([&] { return detect() == found; })) << detect();
 
-    write_checkout(engine, "echo /ours");
+    std::filesystem::create_directories(engine);
     tmux(core.shared_socket(), {"respawn-pane", "-k", "-t", "=kestrel-core:", "-c", engine, "sleep", "1000"});
     ASSERT_TRUE(becomes_true([&] { return core.core_pane_path() == engine; }));
     EXPECT_EQ(log_of([&] { EXPECT_EQ(detect(), "null"); }),

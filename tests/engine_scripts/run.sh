@@ -6,6 +6,7 @@ has_new() { [[ $(status "$1") && $(status "$1") != "$2" ]]; }
 
 refused="start-cli: refusing to launch:"
 check "without a CLI the core does not start" gives 4 "$refused Claude Code CLI not found" launch
+check "its model can be chosen all the same" gives 13 "" bash "$engine/kestrel/scripts/switch-model.sh" opus
 "$here/stand_in_cli.sh" "$data" claude
 echo '[[ $0 != *launch-kestrel.sh ]] || refuse 5 "tmux not found"' >"$data/run/engine-behaviour"
 check "a test can change what a script does" gives 5 "$refused tmux not found" launch
@@ -46,6 +47,11 @@ check "… with another gateway" has_new gateway_pid "$gateway"
 gateway=$(status gateway_pid)
 check "the gateway is restarted alone" control restart-gateway
 check "… as another process" has_new gateway_pid "$gateway"
+is_listed_soon() { # process id
+    SECONDS=0
+    becomes grep "\"pid\":$1," "$state/services-status.json" && ((SECONDS < 10))
+}
+check "… which the supervisor notices" is_listed_soon "$(status gateway_pid)"
 
 python3 -uc '
 from http.server import BaseHTTPRequestHandler, HTTPServer

@@ -73,14 +73,10 @@ TEST_F(GtkShell, KeepsTheOrderOfCalls) {
 
 TEST_F(GtkShell, ASlowPageHoldsUpItsSenders) {
     open(R"(
-        let size = 0, sum = 0;
-        const output = new wyf.Channel((message) => {
+        let size = 0, sum = 0, waiting;
+        const output = new wyf.Channel(async (message) => {
+            await (waiting ??= fetch("/wait"));
             if (!Array.isArray(message)) return wyf.invoke("report", { message, size, sum });
-            if (size === 0) {
-                const request = new XMLHttpRequest();
-                request.open("GET", "/wait", false);
-                request.send();
-            }
             size += message.length;
             for (const byte of message) sum += byte;
         });

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "platform/files.hpp"
+#include "platform/login_session.hpp"
 #include "temporary_folder.hpp"
 
 #ifdef __SANITIZE_THREAD__
@@ -92,6 +93,7 @@ protected:
             << "[Default Applications]\nx-scheme-handler/https=opener.desktop\ninode/directory=opener.desktop\n";
         bus_ = g_test_dbus_new(G_TEST_DBUS_NONE);
         g_test_dbus_up(bus_);
+        ::setenv("DBUS_SYSTEM_BUS_ADDRESS", g_test_dbus_get_bus_address(bus_), 1);
     }
     static void TearDownTestSuite() {
         g_test_dbus_stop(bus_);
@@ -142,6 +144,15 @@ TEST_F(GioDesktopTest, EscapesNotificationsOnlyForDesktopsThatReadMarkup) {
         ASSERT_TRUE(shown) << shown.error().text;
         EXPECT_EQ(notifications.last_call(), "Notify('Sender', 0, '', 'T & t', '" + std::string(body) +
                                                  "', [], {'desktop-entry': <'tessel.wyf.app'>}, -1)");
+    }
+}
+
+TEST_F(GioDesktopTest, TellsWhetherTheUserLeavesTheComputer) {
+    EXPECT_FALSE(session_is_ending()) << "nobody is there to tell";
+    for (const auto& [answer, is_ending] :
+         {std::pair("(<true>,)", true), std::pair("(<'closing'>,)", true), std::pair("(<'active'>,)", false)}) {
+        Service login("org.freedesktop.login1", answer);
+        EXPECT_EQ(session_is_ending(), is_ending) << answer;
     }
 }
 

@@ -40,7 +40,7 @@ protected:
 
     void set_status(const std::string& availability, const std::string& gateway) {
         write(folder / "control",
-              "mkdir -p \"$KESTREL_WORKSPACE_DIR/state\"; touch \"$KESTREL_WORKSPACE_DIR/state/gateway-status.json\"\n"
+              "cd \"$KESTREL_WORKSPACE_DIR\"; mkdir -p state; touch state/gateway-status.work.json\n"
               "echo availability=" +
                   availability + " gateway_state=" + gateway);
     }
@@ -79,22 +79,27 @@ protected:
     logging::BootRecorder boot{host, "run"};
     SupervisionLoop loop{host, workspace, preferences, core_state, engine_runs, gateway, sidecar, boot, events};
     const EngineLaunch::Shown shown{"1.2", [this] { notices += "shown "; }, [this] { notices += "hidden "; }};
-    EngineLaunch launch{host,      tasks,       layout, bash,    config, core, core_state,
-                        cli_store, preferences, lock,   sidecar, loop,   boot, shown};
+    EngineLaunch launch{host,    tasks,       layout, bash,    config, core, core_state, cli_store,
+                        sign_in, preferences, lock,   sidecar, loop,   boot, shown};
     EngineStop engine_stop{host, layout, launch, boot, [] { return false; }};
 };
 
 TEST_F(LaunchTest, TheFirstStartInstallsAndStartsTheEngine) {
     put_cli("claude");
+    write(layout.packaged_engine() / "kestrel/scripts/kestrel-config.sh", "");
+    write_program(layout.packaged_engine() / "runtime/python/bin/python3", "echo " + (folder / "own").native());
+    write(folder / "launcher", "echo \"ready in $KESTREL_WORKSPACE_DIR\"");
+    std::filesystem::create_directory(folder / "own");
+    workspace.resolve_workspace_cached();  // a page may ask before there is an engine that knows
     const std::string log = log_of([&] {
         launch.launch_packaged_engine({});
         EXPECT_TRUE(status_becomes("agent-online: "));
         engine_stop.leave_engine(EngineStop::AtQuit::stop_engine);
     });
-    expect_in_order(log,
-                    {"kestrel-engine: supervisor started\n", "kestrel-engine: ready\n",
-                     "kestrel-engine: ensure exited (code Some(0))\n", "kestrel-engine: core and gateway ensured\n",
-                     "kestrel-supervisor: engine outcome -> agent-online\n", "kestrel-engine: AppQuit teardown done"});
+    expect_in_order(
+        log, {"kestrel-engine: supervisor started\n", "kestrel-engine: ready in " + (folder / "own").native() + "\n",
+              "kestrel-engine: ensure exited (code Some(0))\n", "kestrel-engine: core and gateway ensured\n",
+              "kestrel-supervisor: engine outcome -> agent-online\n", "kestrel-engine: AppQuit teardown done"});
     EXPECT_EQ(notices, "shown hidden ");
     EXPECT_TRUE(std::filesystem::equivalent(layout.engine_dir() / "kestrel/workspace", layout.workspace_dir()));
     EXPECT_EQ(host.environment.get("KESTREL_TMUX_SOCKET"), layout.tmux_socket().native());
@@ -158,6 +163,7 @@ TEST_F(LaunchTest, ACoreThatDoesNotComeBackIsTriedLessOften) {
         EXPECT_EQ(status(), "core-only: the core is not running; starting it again");
         set_status("online", "reconnecting");
         look_until([&] { return status() == "agent-connecting: relay reconnecting"; });
+        wait_for_look();
         launch.end_supervision();
     });
     ASSERT_EQ(events_seen.size(), 2u);
@@ -214,6 +220,28 @@ TEST_F(LaunchTest, ANewerLaunchTakesOver) {
     host.clock.advance(15s);
     host.clock.advance(15s);
     EXPECT_EQ(runs(), "launch status ");
+}
+
+TEST_F(LaunchTest, AnOvertakenLauncherIsHeardToItsEnd) {
+    put_cli("claude");
+    write(folder / "launcher", "while [ -e launcher ] && [ ! -e go ]; do sleep 0.02; done; echo done; exit 5");
+    const std::string log = log_of([&] {
+        launch.launch_packaged_engine({});
+        ASSERT_TRUE(becomes_true([&] { return runs() == "launch "; }));
+        launch.retry_engine_start({});
+        std::this_thread::sleep_for(100ms);
+        write(folder / "go", "");
+        ASSERT_TRUE(becomes_true([&] { return core_state.generation() == 2; }));
+    });
+    const std::string run = "kestrel-engine: done\n", end = "kestrel-engine: ensure exited (code Some(5))\n";
+    expect_in_order(log, {run, end, run, end});
+    EXPECT_FALSE(log.contains("timed-out")) << log;
+
+    std::filesystem::remove(folder / "go");
+    launch.retry_engine_start({});
+    ASSERT_TRUE(becomes_true([&] { return runs() == "launch launch launch "; }));
+    tasks.request_stop();
+    tasks.join();  // would hang here
 }
 
 // The engine's sidecar alone.

@@ -87,12 +87,26 @@ TEST_F(RestartTest, SaysWhyItFails) {
     }
 
     ASSERT_TRUE(preferences.set_core_path(std::nullopt));
-    EXPECT_TRUE(restart().starts_with("failed: missing-claude — "));
+    std::string log = log_of([&] { EXPECT_TRUE(restart().starts_with("failed: missing-claude — ")); });
+    EXPECT_TRUE(log.contains("private-cli: WARNING: core-restart: install-private-cli.sh not resolvable")) << log;
     EXPECT_EQ(events_seen, std::vector<std::string>{"core-no-agent \"missing-claude\""});
-    put_cli("claude");
+    write(layout.engine_dir() / "install-private-cli.sh",
+          QUILL_TESTS_DIR "/engine_scripts/stand_in_cli.sh \"$KESTREL_APP_SUPPORT\" claude");
     write_control_script("echo up");
-    EXPECT_EQ(restart(), "up");
+    log = log_of([&] { EXPECT_EQ(restart(), "up"); });
+    EXPECT_TRUE(log.contains("private-cli: core-restart: Claude Code 2.")) << log;
     EXPECT_TRUE(is_free());
+}
+
+TEST_F(RestartTest, LetsTheCliBeAskedAnewWhoIsSignedIn) {
+    put_cli("codex");
+    ASSERT_TRUE(preferences.set_core_runtime(state::CoreRuntime::codex));
+    write_checkout(layout.engine_dir() / "kestrel", "echo /core/codex");
+    write_control_script("");
+    EXPECT_TRUE(sign_in.cached_cli_auth_status(state::CoreRuntime::codex, {}));
+    EXPECT_TRUE(sign_in.cached_core_sign_in());
+    restart();
+    EXPECT_FALSE(sign_in.cached_core_sign_in());
 }
 
 TEST_F(RestartTest, LeavesAWedgedScriptAloneAndKeepsTheLockUntilItEnds) {
@@ -212,7 +226,8 @@ TEST_F(RestartTest, HasTheEngineStartWhatIsMissing) {
           "echo \"ready $KESTREL_CORE_RESTART_ON_UPDATE$KESTREL_ENGINE_LAUNCH_LOCK_HELD \r\"; echo; exit 7");
     std::optional<int> exit_code;
     const std::string log = log_of([&] {
-        exit_code = engine_runs.engine_supervisor_ensure(folder / "launch.sh", EngineRuns::Core::restart_on_update, {});
+        exit_code =
+            engine_runs.engine_supervisor_ensure(folder / "launch.sh", EngineRuns::Core::restart_on_update, {}, {});
     });
     EXPECT_EQ(exit_code, 7);
     EXPECT_TRUE(

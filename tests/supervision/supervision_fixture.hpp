@@ -40,11 +40,12 @@ protected:
     engine::Scripts scripts{layout, bash, network, workspace};
     engine::CoreState core_state{host.clock, host.environment};
     engine::CliStore cli_store{host, layout, bash, network, core_state};
+    engine::CoreSignIn sign_in{host, layout, config, workspace, cli_store, preferences};
     CoreCliCheck cli_check{preferences, config, core_state, cli_store, events};
     LaunchLock lock{host.clock, layout.launch_lock()};
     ScriptRunner runner{host, tasks};
     Sidecar sidecar{host, tasks, layout, workspace, "test-session"};
-    CoreRestart core_restart{host, layout, scripts, core_state, cli_check, preferences, lock, runner, sidecar};
+    CoreRestart core_restart{host, layout, scripts, core_state, sign_in, cli_check, preferences, lock, runner, sidecar};
     GatewayRestart gateway{host, layout, scripts, runner};
     EngineRuns engine_runs{scripts, core_state, lock, runner};
     commands::Table table;

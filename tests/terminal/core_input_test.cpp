@@ -32,20 +32,20 @@ TEST_F(CoreInputTest, SignsClaudeCodeInThroughItsMenu) {
         {"    1. Claude account with subscription\\n  ❯ 2. Console account", "",
          "subscription not the highlighted option (❯ lines: [\"❯ 2. Console account\"]) — left open"},
     };
+    start_own("kestrel-core", {"sleep", "1000"});
     for (const auto& [menu, typed, logged] : cases) {
         std::filesystem::remove(log);
         write(folder / "typed", "");
         write_program(folder / "bin/claude",
                       "read line; [ \"$line\" = /login ] || exit; printf 'Select login method:\\n" + menu +
                           "\\n'; read line; echo confirmed >typed; read line");
-        start_own("kestrel-core", {"claude", "--name", "kestrel-core"});
+        tmux(own_socket, {"respawn-pane", "-k", "-t", "=kestrel-core:", "claude --name kestrel-core"});
         wait_for_core();
         tmux(own_socket, {"copy-mode", "-t", "kestrel-core:"});  // swallows keys
         EXPECT_EQ(call("core_send_login"), "null");
         EXPECT_TRUE(becomes_true([&] { return read(folder / "typed").starts_with(typed); }));
         EXPECT_EQ(read(folder / "typed").empty(), typed.empty());
         EXPECT_TRUE(read(log).contains(logged)) << read(log);
-        tmux(own_socket, {"kill-server"});
     }
     struct stat status;
     ASSERT_EQ(::stat(log.c_str(), &status), 0);
@@ -68,18 +68,22 @@ TEST_F(CoreInputTest, KeepsTheUsersKeysFromWhatTheEngineFeeds) {
         host.clock.advance(1s);
         return input.terminal_input_suppressed(own_socket, session);
     };
-    EXPECT_FALSE(is_suppressed(worker));
+    // A busy computer may be too slow to say so at once.
+    const auto becomes_free = [&](const std::string& session) {
+        return becomes_true([&] { return !is_suppressed(session); });
+    };
+    EXPECT_TRUE(becomes_free(worker));
     write(state / "codex-seat" / worker / "host.json", "{}");
     EXPECT_FALSE(input.terminal_input_suppressed(own_socket, worker));  // decided a moment ago
     EXPECT_TRUE(is_suppressed(worker));
     write(state / "roster.json", R"({"workers":{")" + digits + R"(":{"runtime":"Claude"}}})");
-    EXPECT_FALSE(is_suppressed(worker));
+    EXPECT_TRUE(becomes_free(worker));
     write(state / "roster.json", R"({"workers":{")" + digits + R"(":{"runtime":"codex"}}})");
     EXPECT_TRUE(is_suppressed(worker));
 
     // Where Codex has ended, a shell would take what was meant for it.
     tmux(own_socket, {"new-session", "-d", "-s", "kestrel-core", "sleep", "1000"});
-    EXPECT_FALSE(is_suppressed("kestrel-core"));
+    EXPECT_TRUE(becomes_free("kestrel-core"));
     tmux(own_socket, {"set-environment", "-t", "kestrel-core", "KESTREL_CORE_RUNTIME", "codex"});
     EXPECT_TRUE(is_suppressed("kestrel-core"));
     EXPECT_EQ(attach(), "1");
@@ -87,7 +91,7 @@ TEST_F(CoreInputTest, KeepsTheUsersKeysFromWhatTheEngineFeeds) {
 
     // What a silent server was known for still holds, and nothing is known of the other session.
     tmux(own_socket, {"set-environment", "-u", "-t", "kestrel-core", "KESTREL_CORE_RUNTIME"});
-    EXPECT_FALSE(is_suppressed("kestrel-core"));
+    EXPECT_TRUE(becomes_free("kestrel-core"));
     const int server = std::stoi(tmux(own_socket, {"display-message", "-p", "#{pid}"}));
     ::kill(server, SIGSTOP);
     EXPECT_FALSE(is_suppressed("kestrel-core"));

@@ -66,14 +66,14 @@ TEST_F(ReconnectTest, StartsTheCoreUnlessSomebodyElseDoesMeanwhile) {
 
 TEST_F(ReconnectTest, OpensTheCoreInTheUsersTerminalProgram) {
     start_own("kestrel-core", {"sleep", "1000"});
-    host.environment.set("KESTREL_TMUX_BIN", "/usr/bin/tmux");
-    host.environment.set("PATH", folder / "bin");
+    std::filesystem::create_symlink("/usr/bin/tmux", folder / "bin/tmux");
+    host.environment.set("PATH", folder / "bin");  // none of this computer's
     EXPECT_EQ(call("open_core_terminal_window"),
               "!open the core in a console window: no terminal program is installed on this computer");
 
     write_program(folder / "bin/xterm", "echo \"$@\" >" + (folder / "words").native());
     EXPECT_EQ(call("open_core_terminal_window"), "null");
-    EXPECT_EQ(read(folder / "words"), "-e /usr/bin/tmux -u -S " + own_socket + " attach-session -t =kestrel-core:\n");
+    EXPECT_EQ(read(folder / "words"), "-e tmux -u -S " + own_socket + " attach-session -t =kestrel-core:\n");
 
     write_program(folder / "bin/mine", "exit 1");
     host.environment.set("TERMINAL", "mine");

@@ -1,0 +1,33 @@
+#pragma once
+// Gives the core another model, through the engine's switch script. How soon the core takes it is the engine's affair;
+// the answer says so. A call lasts as long as the script. Any thread may call.
+
+#include <functional>
+#include <string>
+
+#include "commands/table.hpp"
+#include "engine/scripts.hpp"
+#include "state/runtime_preferences.hpp"
+
+namespace engine {
+
+class ModelSwitch {
+public:
+    // `changed` is called after each run of the script, whatever came of it: the core's status may be another now.
+    ModelSwitch(platform::Children& children, const state::RuntimePreferences& preferences, Workspace& workspace,
+                Scripts& scripts, std::function<void()> changed);
+
+    // A sentence for the user, as is the failure. Claude Code takes "opus", "opus-1m" or a model's full name.
+    common::Result<std::string> run_switch_model(const std::string& alias, std::stop_token stop);
+
+private:
+    platform::Children& children_;
+    const state::RuntimePreferences& preferences_;
+    Workspace& workspace_;
+    Scripts& scripts_;
+    const std::function<void()> changed_;
+};
+
+void add_model_commands(commands::Table& table, ModelSwitch& model_switch);
+
+}  // namespace engine
