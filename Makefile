@@ -1,7 +1,7 @@
 # make run     builds quill and opens its window
 # make test    builds and runs all tests
 # make test-real-cli   downloads the real coding CLIs and runs one as the engine's core
-# make bench   measures what must stay fast
+# make bench   measures what must stay fast, beside nginx and xterm: install these two yourself
 
 .PHONY: run test test-real-cli test-sanitizers bench build
 
@@ -11,7 +11,7 @@ run: build
 build:
 	@tools/install_dependencies.sh
 	@cmake -G Ninja -B build >build.log 2>&1 || { cat build.log; exit 1; }
-	@cmake --build build
+	@cmake --build build --target quill package_engine
 
 test:
 	@tools/install_dependencies.sh test
@@ -28,6 +28,13 @@ test-sanitizers:
 	cmake -G Ninja -B build-thread -DQUILL_SANITIZE=thread
 	cmake --build build-thread --target test_common test_platform
 	ctest --test-dir build-thread --output-on-failure --tests-regex '^(common|platform)$$'
+
+benchmarks := bench_redaction bench_ui_server bench_engine_copy bench_window bench_terminal
+bench:
+	@tools/install_dependencies.sh test
+	cmake -G Ninja -B build
+	cmake --build build --target quill package_engine $(benchmarks)
+	@for name in $(benchmarks); do echo "== $$name"; build/$$name 2>/dev/null || exit; done
 
 test-real-cli:
 	cmake -G Ninja -B build

@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <cstdlib>
+
 #include "app/context/assets.hpp"
 #include "app/context/product.hpp"
 #include "app/inherited_environment.hpp"
@@ -18,11 +20,23 @@ common::Result<shell::gtk::OwnPage> find_page(const std::string& path) {
     return shell::gtk::OwnPage{std::move(asset.body), std::move(asset.media_type), std::string(asset.security_policy)};
 }
 
+// A proxy that the user has set does not lead to our own pages. This reaches only what shows them: other children get the
+// user's settings.
+void exempt_own_pages_from_proxy() {
+    const char* names[] = {"no_proxy", "NO_PROXY"};
+    std::string hosts = "localhost,127.0.0.1";
+    for (const char* name : names)
+        if (const char* others = getenv(name)) hosts += std::string(",") + others;
+    for (const char* name : names) setenv(name, hosts.c_str(), 1);
+}
+
 common::Result<int> run(const std::vector<std::string>& arguments) {
     const auto removed_environment = app::clean_inherited_environment();
     platform::ignore_broken_pipes();
+    auto environment = platform::Environment::of_process();
+    exempt_own_pages_from_proxy();
     platform::GioDesktop desktop{std::string(app::product_name)};
-    platform::Host host(platform::Environment::of_process(), desktop);
+    platform::Host host(std::move(environment), desktop);
     host.environment.ensure_home_env();
 
     std::error_code error;  // the folder may be gone

@@ -41,7 +41,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
     if (!start_.removed_environment.empty())
         common::print_error("env-scrub: stripped inherited session env: " +
                             common::join(start_.removed_environment, ","));
-    add_commands();
+    fill_table();
 }
 
 Program::~Program() {
@@ -54,7 +54,7 @@ std::string Program::page_origin() const {
     return "http://localhost:" + std::to_string(ui_server_ ? (*ui_server_)->port() : addresses_.ui_port);
 }
 
-void Program::add_commands() {
+void Program::fill_table() {
     logging::add_commands(table_, ui_log_, host_);
     agent_.add_commands(table_);
     table_.add("login_path_edits", {}, [this] { return state::query_login_path_profiles(host_.environment); });

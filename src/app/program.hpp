@@ -49,7 +49,7 @@ private:
     common::Result<> set_up(std::stop_token stop);
     common::Result<> show_start_up_error(const common::Error& error, std::stop_token stop);
     common::Result<> open_main_window();
-    void add_commands();
+    void fill_table();
 
     void on_window_event(const std::string& label, shell::WindowEvent event);
     void quit(int code, supervision::EngineStop::AtQuit engine);

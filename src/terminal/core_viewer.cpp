@@ -36,13 +36,20 @@ common::Result<uint64_t> CoreViewer::attach_core_terminal(shell::ChannelHandle o
         release(*viewer);
     }
 
-    const std::string socket = core == Core::external ? core_.shared_socket() : core_.core_socket_info().socket;
+    const std::string socket = core == Core::external ? core_.shared_socket() : find_core();
     TRY(auto terminal, start_client(socket, name, size));
     const auto viewer = std::make_shared<Viewer>(next_id_, name, socket, std::move(terminal), std::move(on_output));
     if (!tasks_.run("core-terminal", [this, viewer](std::stop_token stop) { pump_output(*viewer, stop); }))
         return fail("the program is quitting");
     viewers_[name] = viewer;
     return next_id_++;
+}
+
+// The agent's status tells also of a core that runs elsewhere, and the page shows the one of which it tells.
+std::string CoreViewer::find_core() {
+    const auto [socket, agent_live] = core_.core_socket_info();
+    if (agent_live || core_.core_session_alive(socket)) return socket;
+    return core_.discover_core_socket().live.value_or(socket);
 }
 
 common::Result<std::unique_ptr<platform::PseudoTerminal>> CoreViewer::start_client(const std::string& socket,

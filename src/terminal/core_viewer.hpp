@@ -59,6 +59,7 @@ private:
     using ViewerHandle = std::shared_ptr<Viewer>;
 
     ViewerHandle find(const std::string& session);
+    std::string find_core();  // its tmux socket
     common::Result<std::unique_ptr<platform::PseudoTerminal>> start_client(const std::string& socket,
                                                                            const std::string& session,
                                                                            platform::TerminalSize size);

@@ -2,12 +2,15 @@
 // The recording shell: no windows, but the same calls, channels and events. It reads one JSON object a line from its
 // input, which plays the page, the user and the desktop, and writes one a line.
 //
-//     → {"id":1,"invoke":"ui_log","args":{"event":"hello"}}    "window" is "main", "origin" the local UI's, unless
-//     given ← {"id":1,"result":null}                                 or {"id":1,"error":"…"} →
-//     {"id":2,"invoke":"core_terminal_attach","args":{"rows":24,"cols":80,"onOutput":"channel:7"}} ←
-//     {"channel":7,"message":[27,91,72]} → {"do":"close"}                                          also: reload, focus,
-//     advance ("ms"), answer, quit ← {"desktop":"window","window":"main","action":"hide"}    also: dialog,
-//     notification, open_url, reveal
+// clang-format off
+//     → {"id":1,"invoke":"ui_log","args":{"event":"hello"}}    "window" is "main", "origin" the local UI's, unless given
+//     ← {"id":1,"result":null}                                 or {"id":1,"error":"…"}
+//     → {"id":2,"invoke":"core_terminal_attach","args":{"rows":24,"cols":80,"onOutput":"channel:7"}}
+//     ← {"channel":7,"message":[27,91,72]}
+//     → {"do":"close"}                                         also: reload, focus, advance ("ms"), answer, second_start
+//                                                              ("args"), quit
+//     ← {"desktop":"window","window":"main","action":"hide"}   also: dialog, notification, open_url, reveal
+// clang-format on
 //
 // A dialog waits for {"do":"answer","button":0} or {"do":"answer","paths":["/…"]}.
 
