@@ -45,6 +45,14 @@ TEST_F(CoreViewerTest, ShowsTheCoreAndTypesIntoIt) {
     EXPECT_TRUE(becomes_true([&] { return common::lines(clients()).size() == 2; }));
 }
 
+TEST_F(CoreViewerTest, ShowsACoreThatRunsElsewhere) {
+    start_own("other", {"sleep", "1000"});
+    const std::string elsewhere = start_session("elsewhere", "kestrel-core", {"claude", "--name", "kestrel-core"});
+    ASSERT_TRUE(becomes_true([&] { return core.core_agent_pid(elsewhere).has_value(); }));
+    EXPECT_EQ(attach(), "1");
+    EXPECT_TRUE(page->shows("❯"));
+}
+
 TEST_F(CoreViewerTest, EndsWithItsSessionAndMakesRoom) {
     start_own("kestrel-core", {"bash", "--norc"});
     tmux(own_socket, {"new-session", "-d", "-s", "other", "sleep", "1000"});
