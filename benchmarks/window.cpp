@@ -1,9 +1,10 @@
 // What the program's window costs, beside a bare WebKitGTK window with the same page: a call of the page, the time from
 // the start until the screen shows the page, and memory.
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <gtk/gtk.h>
-#include <unistd.h>
+#include <sys/mman.h>
 #include <webkit2/webkit2.h>
 
 #include <algorithm>
@@ -25,20 +26,12 @@ namespace fs = std::filesystem;
 
 constexpr int starts = 7;
 
-double median(std::vector<double> values) {
-    std::ranges::sort(values);
-    return values[values.size() / 2];
+void compare(const char* what, const char* unit, std::vector<double> quill, std::vector<double> bare) {
+    for (auto* values : {&quill, &bare}) std::ranges::sort(*values);
+    const double ours = quill[quill.size() / 2], theirs = bare[bare.size() / 2];
+    fmt::print("{:<33}{:8.2f} {}{:10.2f} {}{:+11.2f} {}{:8.2f} times\n", what, ours, unit, theirs, unit, ours - theirs,
+               unit, ours / theirs);
 }
-
-struct Comparison {
-    std::vector<double> quill, bare;
-
-    void print(const char* what, const char* unit) const {
-        const double ours = median(quill), theirs = median(bare);
-        fmt::print("{:<34}{:7.2f} {:<3}{:7.2f} {:<3}{:+8.2f} {:<3}{:6.2f} times\n", what, ours, unit, theirs, unit,
-                   ours - theirs, unit, ours / theirs);
-    }
-};
 
 void show_bare_window(const char* url) {
     gtk_init(nullptr, nullptr);
@@ -51,17 +44,32 @@ void show_bare_window(const char* url) {
     gtk_main();
 }
 
-// The screen is of one colour until a page has painted something.
-bool shows_a_page() {
-    GdkPixbuf* picture = gdk_pixbuf_get_from_window(gdk_get_default_root_window(), 0, 0, 640, 480);
-    const guint8* pixels = gdk_pixbuf_read_pixels(picture);
-    const size_t size = gdk_pixbuf_get_byte_length(picture), pixel = gdk_pixbuf_get_n_channels(picture);
-    const bool is_plain = std::equal(pixels + pixel, pixels + size, pixels);
-    g_object_unref(picture);
-    return !is_plain;
-}
+// The display server keeps the pixels at the end of a file. Looking at them there costs it no time.
+class Screen {
+public:
+    Screen() {
+        const fs::path file = "/tmp/Xvfb_screen0";
+        const size_t size = fs::file_size(file);
+        const int descriptor = open(file.c_str(), O_RDONLY);
+        const void* start = mmap(nullptr, size, PROT_READ, MAP_SHARED, descriptor, 0);
+        if (start == MAP_FAILED) common::bug("cannot read the screen");
+        pixels_ = reinterpret_cast<const uint32_t*>(static_cast<const char*>(start) + size) - width * height;
+        close(descriptor);
+    }
+    // Until a page has painted something, the part that both windows cover is of one colour.
+    bool shows_a_page() const {
+        for (int row = 0; row < 480; ++row)
+            for (int column = 0; column < 640; ++column)
+                if (pixels_[row * width + column] != pixels_[0]) return true;
+        return false;
+    }
 
-// In MB. Memory that processes share counts once among them.
+private:
+    static constexpr int width = 1280, height = 1024;
+    const uint32_t* pixels_;
+};
+
+// In MB. "Pss" shares out the memory that several processes use.
 double memory(int process, std::string_view kind) {
     std::ifstream file(fmt::format("/proc/{}/smaps_rollup", process));
     std::string word;
@@ -71,47 +79,47 @@ double memory(int process, std::string_view kind) {
 }
 
 struct Starts {
-    Comparison time, own_memory, whole_memory;
+    std::vector<double> times, own_memory, whole_memory;
 };
 
-Starts compare_starts(common::Clock& clock, platform::Children& children, const fs::path& folder) {
+void start(const platform::Command& command, common::Clock& clock, platform::Children& children, Starts& result) {
+    const Screen screen;
+    const common::TimeLimit limit(clock, 60s);
+    const auto wait = [&](bool until) {
+        while (screen.shows_a_page() != until)
+            if (!clock.sleep(1ms, limit.token())) common::bug(command.program + " shows no page");
+    };
+    wait(false);  // the window before is gone
+    const auto begin = clock.now();
+    const auto child = children.start(command, {});
+    if (!child) common::bug(child.error().text);
+    wait(true);
+    result.times.push_back(std::chrono::duration<double, std::milli>(clock.now() - begin).count());
+
+    clock.sleep(1s, {});
+    result.own_memory.push_back(memory((*child)->id(), "Rss:"));
+    double whole = 0;
+    for (const int process : platform::process_tree((*child)->id(), platform::list_processes()))
+        whole += memory(process, "Pss:");
+    result.whole_memory.push_back(whole);
+    (*child)->end_tree();
+}
+
+void compare_starts(common::Clock& clock, platform::Children& children) {
     const auto program = fs::canonical("/proc/self/exe");
     const auto server = app::UiServer::start(clock, 0);
-    const std::string url = fmt::format("http://localhost:{}", (*server)->port());
-    const auto start = [&](platform::Command command, std::vector<double>& time, std::vector<double>& own_memory,
-                           std::vector<double>& whole_memory) {
-        const fs::path home = folder / command.program.substr(command.program.rfind('/') + 1);
-        fs::create_directories(home);
-        command.environment = {{"HOME", home}, {"XDG_RUNTIME_DIR", home}};
-        command.removed_environment = {"XDG_DATA_HOME", "XDG_CACHE_HOME", "XDG_CONFIG_HOME", "XDG_STATE_HOME"};
-        const common::TimeLimit limit(clock, 30s);
-        while (shows_a_page()) clock.sleep(2ms, limit.token());  // the one before
-
-        const auto begin = clock.now();
-        const auto child = children.start(command, {});
-        if (!child) common::bug(child.error().text);
-        while (!shows_a_page())
-            if (!clock.sleep(2ms, limit.token()) || (*child)->exit()) common::bug(command.program + " shows no page");
-        time.push_back(std::chrono::duration<double, std::milli>(clock.now() - begin).count());
-
-        clock.sleep(1s, {});
-        own_memory.push_back(memory((*child)->id(), "Rss:"));
-        double whole = 0;
-        for (const int process : platform::process_tree((*child)->id(), platform::list_processes()))
-            whole += memory(process, "Pss:");
-        whole_memory.push_back(whole);
-        (*child)->end_tree();
-    };
-
-    Starts result;
-    for (int round = 0; round <= starts; ++round) {
-        if (round == 1) result = {};  // the first start of all fills the caches
-        start({.program = fs::path(program).replace_filename("quill")}, result.time.quill, result.own_memory.quill,
-              result.whole_memory.quill);
-        start({.program = program, .arguments = {"bare", url}}, result.time.bare, result.own_memory.bare,
-              result.whole_memory.bare);
+    const platform::Command quill{.program = fs::path(program).replace_filename("quill")};
+    const platform::Command bare{.program = program,
+                                 .arguments = {"bare", fmt::format("http://localhost:{}", (*server)->port())}};
+    Starts first, ours, theirs;
+    for (const auto& command : {quill, bare}) start(command, clock, children, first);  // fills the caches
+    for (int round = 0; round < starts; ++round) {
+        start(quill, clock, children, ours);
+        start(bare, clock, children, theirs);
     }
-    return result;
+    compare("start until the page shows", "ms", ours.times, theirs.times);
+    compare("memory of the program's process", "MB", ours.own_memory, theirs.own_memory);
+    compare("memory of all its processes", "MB", ours.whole_memory, theirs.whole_memory);
 }
 
 // One page makes both kinds of calls in turn.
@@ -122,11 +130,11 @@ constexpr std::string_view calling_page = R"(<!doctype html><script type="module
     };
     const times = { quill: [], bare: [] };
     await wyf.invoke("start");
-    for (let round = 0; round < 101; ++round)
+    for (let round = 0; round < 41; ++round)
         for (const kind in kinds) {
             const start = performance.now();
-            for (let call = 0; call < 50; ++call) await kinds[kind]();
-            times[kind].push((performance.now() - start) / 50);
+            for (let call = 0; call < 200; ++call) await kinds[kind]();
+            times[kind].push((performance.now() - start) / 200);
         }
     wyf.invoke("end", times);
 </script>)";
@@ -147,50 +155,49 @@ void add_bare_scheme() {
     WebKitWebView* page = WEBKIT_WEB_VIEW(gtk_bin_get_child(GTK_BIN(windows->data)));
     g_list_free(windows);
     WebKitWebContext* context = webkit_web_view_get_context(page);
-    webkit_security_manager_register_uri_scheme_as_secure(webkit_web_context_get_security_manager(context), "bare");
-    webkit_security_manager_register_uri_scheme_as_cors_enabled(webkit_web_context_get_security_manager(context),
-                                                                "bare");
+    WebKitSecurityManager* security = webkit_web_context_get_security_manager(context);
+    webkit_security_manager_register_uri_scheme_as_secure(security, "bare");
+    webkit_security_manager_register_uri_scheme_as_cors_enabled(security, "bare");
     webkit_web_context_register_uri_scheme(context, "bare", answer_null, nullptr, nullptr);
 }
 
-Comparison compare_calls(common::Clock& clock, platform::Children& children, const fs::path& folder) {
+void compare_calls(common::Clock& clock, platform::Children& children) {
     const auto server = net::LoopbackServer::start(clock, {}, [](const net::Request&) {
         return net::Response{.headers = {{"Content-Type", "text/html"}},
                              .body = net::shared_text(std::string(calling_page))};
     });
-    const std::string url = fmt::format("http://localhost:{}", (*server)->port());
-    const auto shell = shell::gtk::make_gtk_shell({.name = "benchmark", .data_folder = folder / "calls"}, children);
+    const auto shell = shell::gtk::make_gtk_shell({.name = "benchmark", .data_folder = "/tmp/calls"}, children);
     if (!shell) common::bug(shell.error().text);
+    shell::WindowSpec window;
+    window.label = "main";
+    window.url = fmt::format("http://localhost:{}", (*server)->port());
     commands::Table table;
     table.add("ui_log", {}, [] {});
     common::Tasks tasks;
-    const commands::Dispatcher dispatcher(table, {.local_ui = url}, tasks);
+    const commands::Dispatcher dispatcher(table, {.local_ui = window.url}, tasks);
 
-    Comparison times;
-    shell::WindowSpec window;
-    window.label = "main";
-    window.url = url;
     const std::jthread opening([&] { (void)(*shell)->open_window(window); });
+    const auto on_call = [&](shell::Call call) {
+        if (call.name == "start") {
+            add_bare_scheme();
+            call.answer(common::Json());
+        } else if (call.name == "end") {
+            const auto times = [&](const char* kind) {
+                return common::decode_leniently<std::vector<double>>(call.arguments[kind]);
+            };
+            compare("a call of the page", "ms", times("quill"), times("bare"));
+            (*shell)->end(0);
+        } else {
+            dispatcher.handle(std::move(call));
+        }
+    };
     (*shell)->run({
-        .on_call =
-            [&](shell::Call call) {
-                if (call.name == "start") {
-                    add_bare_scheme();
-                    call.answer(common::Json());
-                } else if (call.name == "end") {
-                    times.quill = common::decode_leniently<std::vector<double>>(call.arguments["quill"]);
-                    times.bare = common::decode_leniently<std::vector<double>>(call.arguments["bare"]);
-                    (*shell)->end(0);
-                } else {
-                    dispatcher.handle(std::move(call));
-                }
-            },
+        .on_call = on_call,
         .on_window_event = [](const std::string&, shell::WindowEvent) {},
         .on_page_load = [](const std::string&, shell::PageLoad) {},
         .on_page_crash = [](const std::string&) { common::bug("the page crashed"); },
         .on_quit_requested = [&] { (*shell)->end(1); },
     });
-    return times;
 }
 
 }  // namespace
@@ -200,19 +207,43 @@ int main(int count, char** arguments) {
         show_bare_window(arguments[2]);
         return 0;
     }
-    move_to_own_screen(arguments);
-    gtk_init(nullptr, nullptr);
-    const fs::path folder = fs::temp_directory_path() / fmt::format("quill-bench-{}", getpid());
+    // A running quill has the port, and an engine that a second one would find. So this one gets a network, processes
+    // and a folder for temporary files of its own.
+    const std::string program_folder = fs::canonical("/proc/self/exe").parent_path();
+    move_to_own_screen(arguments, {"bwrap",
+                                   "--dev-bind",
+                                   "/",
+                                   "/",
+                                   "--tmpfs",
+                                   "/tmp",
+                                   "--ro-bind",
+                                   program_folder.c_str(),
+                                   program_folder.c_str(),
+                                   "--proc",
+                                   "/proc",
+                                   "--unshare-pid",
+                                   "--unshare-net",
+                                   "--die-with-parent",
+                                   "--setenv",
+                                   "HOME",
+                                   "/tmp/home",
+                                   "--setenv",
+                                   "XDG_RUNTIME_DIR",
+                                   "/tmp/home",
+                                   "--setenv",
+                                   "XDG_CACHE_HOME",
+                                   "/tmp/home/.cache",
+                                   "--",
+                                   "dbus-run-session",
+                                   "--",
+                                   "xvfb-run",
+                                   "-a",
+                                   "-s",
+                                   "-screen 0 1280x1024x24 -fbdir /tmp"});
     common::Clock clock;
     const platform::Environment environment(platform::Environment::of_process());
     platform::Children children(environment);
-
-    const Starts starts = compare_starts(clock, children, folder);
-    const Comparison calls = compare_calls(clock, children, folder);
-    fmt::print("{:<34}{:<11}{:<11}\n", "", "  quill", "  bare window");
-    calls.print("a call of the page", "ms");
-    starts.time.print("start until the page shows", "ms");
-    starts.own_memory.print("memory of the program's process", "MB");
-    starts.whole_memory.print("memory of all its processes", "MB");
-    fs::remove_all(folder);
+    fmt::print("{:<33}{:>8}{:>16}{:>14}\n", "", "quill", "bare window", "difference");
+    compare_starts(clock, children);
+    compare_calls(clock, children);
 }

@@ -51,7 +51,7 @@ common::Result<int> run(const std::vector<std::string>& arguments) {
                                                       .schemes = {{"app", find_page}}},
                                                      host.children));
     app::Program program(host, *shell, {}, {.removed_environment = removed_environment, .resources = resources});
-    instance->listen([&](const app::Start& start) { program.second_start(start); });
+    instance->listen([&](const app::Start& start) { return program.second_start(start); });
     // Nothing that still runs is worth waiting for: every document is replaced whole.
     _exit(program.run());
 }

@@ -5,8 +5,8 @@
 # executable or more for this machine, and is taken only when it has the SHA-256 digest that the program expects:
 # CLAUDE_SHA256_LINUX_X64 (of the executable), CODEX_SHA256_LINUX_X64 (of the whole package), or …_ARM64.
 #
-# Exit codes: 0 it is installed; 2 called wrongly; 3 the download failed; 4 it has another digest; 5 there is none for
-# this machine; 6 no npm; 7 no digest given.
+# Exit codes: 0 it is installed; 1 the store cannot be written; 2 called wrongly; 3 the download failed; 4 it has another
+# digest; 5 there is none for this machine; 6 no npm; 7 no digest given.
 
 source "$(dirname "$0")/engine.sh"
 
@@ -40,7 +40,7 @@ command -v npm >/dev/null || fail 6 "npm is not installed"
 
 # One installation at a time. The system takes the lock back when its holder dies; the folder tells others who it is.
 store=$data/cli/$kind
-mkdir -p "$store/bin"
+mkdir -p "$store/bin" || fail 1 "$store cannot be written"
 exec 8<"$data/cli"
 if ! flock -n 8; then
     say "waiting for another installation"
@@ -48,9 +48,8 @@ if ! flock -n 8; then
 fi
 lock=$data/cli/.install.lock
 rm -rf "$lock" "$data/cli"/.download.*
-mkdir "$lock"
-echo $$ >"$lock/pid"
-download=$(mktemp -d "$data/cli/.download.XXXXXX")
+download=$(mktemp -d "$data/cli/.download.XXXXXX") && mkdir "$lock" && echo $$ >"$lock/pid" ||
+    fail 1 "$data/cli cannot be written"
 trap 'rm -rf "$lock" "$download"' EXIT
 
 say "downloading $kind $version"

@@ -41,7 +41,7 @@ Agent::Agent(const Needs& needs, Settings settings)
       loop(host, workspace, preferences, core_state, runs, gateway_restart, sidecar, needs.boot, needs.events),
       launch(host, needs.tasks, layout, bash, config, core, core_state, cli_store, sign_in, preferences, launch_lock,
              sidecar, loop, needs.boot, std::move(settings.shown)),
-      stop(host, layout, launch, needs.boot, platform::session_is_ending),
+      stop(host, layout, launch, launch_lock, needs.boot, platform::session_is_ending),
       input(host, core, workspace),
       viewer(host, needs.tasks, core, input, needs.events),
       reconnect(

@@ -104,6 +104,7 @@ int Program::run() {
 }
 
 void Program::on_window_event(const std::string& label, shell::WindowEvent event) {
+    if (event == shell::WindowEvent::destroyed) user_files_.close_all(label);
     if (event != shell::WindowEvent::close_requested) return;
     window_memory_.save();
     if (label != "main") {
@@ -114,17 +115,20 @@ void Program::on_window_event(const std::string& label, shell::WindowEvent event
     common::print_error("window: main close requested; hidden to the tray");
 }
 
-void Program::second_start(const app::Start&) {
-    if (!shell_.state("main")) return;
+bool Program::second_start(const app::Start&) {
+    if (quitting_) return false;
+    if (!shell_.state("main")) return true;
     (void)shell_.act("main", shell::WindowAction::show);
     (void)shell_.act("main", shell::WindowAction::unminimize);
     common::print_error("window: started again; main window shown");
     (void)shell_.act("main", shell::WindowAction::focus);
+    return true;
 }
 
 void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     if (quitting_.exchange(true)) return;
     window_memory_.save();
+    tasks_.request_stop();  // what a page has asked for may be about to start the core
     agent_.stop.leave_engine(engine);
     host_.children.end_runs(common::TimeLimit(host_.clock, 2s).token());
     log_.flush_barrier(common::TimeLimit(host_.clock, 250ms).token());

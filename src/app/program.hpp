@@ -42,7 +42,7 @@ public:
 
     int run();  // on the main thread, until the program quits
 
-    void second_start(const app::Start& start);  // the user has started the program again
+    bool second_start(const app::Start& start);  // the user has started the program again; false when it is quitting
     std::string page_origin() const;             // of the pages in its windows
 
 private:

@@ -25,8 +25,9 @@ public:
                                                                  const Start& start, common::Clock& clock);
     ~SingleInstance();
 
-    // Called for every later start, on a thread of its own. Those that came before are delivered now.
-    void listen(std::function<void(const Start&)> on_start);
+    // Called for every later start, on a thread of its own. Those that came before are delivered now. False refuses it:
+    // then it waits until this instance has ended.
+    void listen(std::function<bool(const Start&)> on_start);
 
 private:
     SingleInstance(int lock, int socket) : lock_(lock), socket_(socket) {}

@@ -1,5 +1,7 @@
 #include "common/tasks.hpp"
 
+#include <system_error>
+
 #include "common/bug.hpp"
 
 namespace common {
@@ -24,8 +26,11 @@ bool Tasks::run_in_order(const std::string& queue, std::string name, Job job) {
 
 bool Tasks::add(Named job) {
     if (stop_.stop_requested()) return false;
-    // The thread comes first: when the system gives none, no job stays behind.
-    if (jobs_.size() >= idle_) threads_.emplace_back([this] { work(); });
+    try {
+        if (jobs_.size() >= idle_) threads_.emplace_back([this] { work(); });
+    } catch (const std::system_error&) {
+        if (threads_.empty()) throw;  // otherwise the job waits until a thread is free
+    }
     jobs_.push_back(std::move(job));
     changed_.notify_one();
     return true;

@@ -11,6 +11,7 @@ extern "C" {  // which the header of this system forgets
 
 #include <algorithm>
 #include <charconv>
+#include <ranges>
 #include <set>
 
 #include "common/print.hpp"
@@ -38,19 +39,44 @@ bool is_of_this_user(const ProcessInfo& process) {
     return ::stat(("/proc/" + std::to_string(process.id)).c_str(), &status) == 0 && status.st_uid == ::geteuid();
 }
 
+// Unlike their numbers, these never come to stand for other processes.
+std::vector<platform::Descriptor> open_processes(const std::vector<int>& ids) {
+    std::vector<platform::Descriptor> processes;
+    for (const int id : ids)
+        if (platform::Descriptor process(::pidfd_open(id, 0)); process) processes.push_back(std::move(process));
+    return processes;
+}
+
 // Returns when they are gone, or after a second for one that hangs in the system. Gives how many there were.
-int end_processes(const std::vector<int>& ids) {
-    std::vector<platform::Descriptor> ended;
-    for (const int id : ids) {
-        platform::Descriptor process(::pidfd_open(id, 0));
-        if (process && ::pidfd_send_signal(process.get(), SIGKILL, nullptr, 0) == 0)
-            ended.push_back(std::move(process));
-    }
-    for (const platform::Descriptor& process : ended) {
+int end_processes(std::vector<platform::Descriptor> processes) {
+    std::erase_if(processes, [](const platform::Descriptor& process) {
+        return ::pidfd_send_signal(process.get(), SIGKILL, nullptr, 0) != 0;
+    });
+    for (const platform::Descriptor& process : processes) {
         pollfd end{process.get(), POLLIN, 0};
         ::poll(&end, 1, 1000);
     }
-    return static_cast<int>(ended.size());
+    return static_cast<int>(processes.size());
+}
+
+// Whether it was started as a program of the folder, or interprets a script there. A path among the further arguments
+// says nothing: the user may be reading that file.
+bool runs_from(const std::filesystem::path& folder, const ProcessInfo& process) {
+    const auto lies_there = [&](const std::filesystem::path& file) {
+        return file.lexically_normal().native().starts_with((folder / "").lexically_normal().native());
+    };
+    const std::string command = platform::read_file("/proc/" + std::to_string(process.id) + "/cmdline").value_or("");
+    const std::vector<std::string_view> words = common::split(command, '\0');
+    if (lies_there(words[0])) return true;
+    const std::string name = std::filesystem::path(words[0]).filename();
+    constexpr std::string_view interpreters[] = {"sh", "dash", "bash", "node", "python"};  // or "python3.11"
+    if (std::ranges::find(interpreters, name.substr(0, name.find_first_of("0123456789"))) == std::end(interpreters))
+        return false;
+    for (const std::string_view word : words | std::views::drop(1)) {
+        if (!word.starts_with('-')) return lies_there(word);
+        if (word == "-c" || word == "-m") return false;  // a command or module, which may get a file to read
+    }
+    return false;
 }
 
 // What must go on: the local agents with all that they have started, this program, and what it was started from.
@@ -94,29 +120,39 @@ void stop_supervisor(const Layout& layout) {
     if (tree.empty())
         log(fmt::format("recorded supervisor pid {} is not ours (or is gone) — not stopped", id));
     else
-        log(fmt::format("supervisor tree pid={} stopped={}", id, end_processes(tree) > 0));
+        log(fmt::format("supervisor tree pid={} stopped={}", id, end_processes(open_processes(tree)) > 0));
 }
 
 void stop_tmux_server(platform::Host& host, const Layout& layout) {
     const std::filesystem::path tmux = layout.engine_dir() / "bin/tmux";
     std::error_code unreadable;
     if (!std::filesystem::is_regular_file(tmux, unreadable)) return;
-    // Where it fails or hangs, the sweep ends the server.
-    (void)platform::run_with_timeout(host.children, host.clock,
-                                     {.program = tmux, .arguments = {"-S", layout.tmux_socket(), "kill-server"}}, 5s);
+    const auto run = [&](std::vector<std::string> arguments) {
+        arguments.insert(arguments.begin(), {"-S", layout.tmux_socket()});
+        return platform::run_with_timeout(host.children, host.clock,
+                                          {.program = tmux, .arguments = std::move(arguments)}, 5s);
+    };
+    // Where one of them fails or hangs, the sweep ends the server.
+    const auto answer = run({"display-message", "-p", "#{pid}"});
+    const auto server = answer ? common::parse_unsigned(common::trim(answer->out)) : std::nullopt;
+    if (!server) return;
+    // What has left its terminal outlives the server, and nobody could tell then where it came from.
+    auto started = open_processes(find_trees(platform::list_processes(), layout, [&](const ProcessInfo& process) {
+        return static_cast<uint64_t>(process.id) == *server;
+    }));
+    (void)run({"kill-server"});
+    end_processes(std::move(started));
 }
 
 void sweep(const Layout& layout) {
-    const std::string engine = as_in_command(layout.engine_dir() / ""),
-                      clis = as_in_command(layout.data_dir() / "cli/");
     int ended = 0;
     constexpr int most_looks = 5;  // one may have started another while we looked
     for (int looks = 0; looks < most_looks; ++looks) {
         const Processes processes = platform::list_processes();
         if (processes.empty()) return log("the process list could not be read; nothing swept");
-        const int count = end_processes(find_trees(processes, layout, [&](const ProcessInfo& process) {
-            return process.command.contains(engine) || process.command.contains(clis);
-        }));
+        const int count = end_processes(open_processes(find_trees(processes, layout, [&](const ProcessInfo& process) {
+            return runs_from(layout.engine_dir(), process) || runs_from(layout.data_dir() / "cli", process);
+        })));
         if (count == 0) break;
         ended += count;
     }

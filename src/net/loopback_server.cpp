@@ -33,6 +33,7 @@ constexpr size_t max_body = 1024 * 1024;
 constexpr auto idle_limit = 60s;
 constexpr auto head_limit = 10s;
 constexpr auto body_limit = 10s;
+constexpr auto unread_limit = 30s;  // for a client that takes nothing of its answer
 
 struct Head {
     std::string version;
@@ -194,7 +195,8 @@ private:
     }
 
     bool write(std::string_view head, std::string_view body) {
-        while (!head.empty() || !body.empty()) {
+        std::optional<common::Instant> stalled;
+        while (true) {
             iovec parts[] = {{const_cast<char*>(head.data()), head.size()},
                              {const_cast<char*>(body.data()), body.size()}};
             msghdr message{};
@@ -206,10 +208,13 @@ private:
             const size_t of_head = std::min(sent, head.size());
             head.remove_prefix(of_head);
             body.remove_prefix(sent - of_head);
+            if (head.empty() && body.empty()) return true;
             // Only a client that is slow to read leaves a rest. The server's end does not wait for it.
-            if ((!head.empty() || !body.empty()) && stop_.stop_requested()) return false;
+            if (stop_.stop_requested()) return false;
+            const common::Instant now = clock_.now();
+            if (sent > 0 || !stalled) stalled = now;
+            if (now - *stalled >= unread_limit) return false;
         }
-        return true;
     }
 
     common::Clock& clock_;
@@ -314,7 +319,7 @@ void LoopbackServer::accept_connections(Listener& listener, std::stop_token stop
         if (open_before >= max_connections) continue;
         const int on = 1;
         ::setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-        // So that a client that reads nothing is noticed when the server stops.
+        // So that a client that reads nothing is noticed.
         const timeval moment{.tv_sec = 1, .tv_usec = 0};
         ::setsockopt(descriptor, SOL_SOCKET, SO_SNDTIMEO, &moment, sizeof moment);
         try {

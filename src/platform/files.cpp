@@ -1,6 +1,7 @@
 #include "platform/files.hpp"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -9,6 +10,7 @@
 #include <condition_variable>
 #include <cstring>
 #include <mutex>
+#include <regex>
 #include <set>
 
 #include "common/print.hpp"
@@ -55,6 +57,27 @@ private:
     static inline std::set<Path> edited_;
     Path file_;
 };
+
+// A program that is killed while it writes leaves its temporary file. Some files are written often, so that is looked
+// for only the first time.
+void remove_leftovers(const Path& target) {
+    static std::mutex mutex;
+    static std::set<Path> seen;
+    {
+        std::scoped_lock lock(mutex);
+        if (!seen.insert(target).second) return;
+    }
+    static const std::regex ending(R"(([0-9]{1,7})\.[0-9]+\.tmp)");
+    const std::string start = target.filename().native() + ".";
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(target.parent_path(), error), end; !error && entry != end;
+         entry.increment(error)) {
+        const std::string name = entry->path().filename();
+        std::cmatch writer;
+        if (!name.starts_with(start) || !std::regex_match(&name[start.size()], writer, ending)) continue;
+        if (::kill(std::stoi(writer[1]), 0) != 0 && errno == ESRCH) ::unlink(entry->path().c_str());
+    }
+}
 
 }  // namespace
 
@@ -119,6 +142,7 @@ common::Result<> write_file_atomic(const Path& path, std::string_view bytes, std
         mode = old.st_mode & 07777;
     }
 
+    remove_leftovers(target);
     static std::atomic<uint64_t> counter = 0;
     constexpr int most_tries = 64;
     for (int tries = 0; tries < most_tries; ++tries) {

@@ -12,6 +12,8 @@ namespace platform {
 namespace {
 
 constexpr size_t longest_edited_line = 4095;
+// Programs keep and draw every cell: tmux would take gigabytes for the largest size that the system knows.
+constexpr uint16_t most_rows_or_columns = 1000;
 
 common::Failure failure(int number) { return common::fail(system_error_text(number), system_error_kind(number)); }
 
@@ -99,7 +101,8 @@ bool PseudoTerminal::write(std::string_view text, std::stop_token stop) {
 }
 
 common::Result<> PseudoTerminal::resize(TerminalSize size) {
-    const winsize system_size{size.rows, size.columns, 0, 0};
+    const winsize system_size{std::min(size.rows, most_rows_or_columns), std::min(size.columns, most_rows_or_columns),
+                              0, 0};
     if (::ioctl(master_.get(), TIOCSWINSZ, &system_size) != 0) return failure(errno);
     return {};
 }

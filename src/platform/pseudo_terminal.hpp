@@ -17,7 +17,7 @@
 
 namespace platform {
 
-struct TerminalSize {
+struct TerminalSize {  // a terminal gets 1000 of each at most
     uint16_t rows = 24;
     uint16_t columns = 80;
 };

@@ -130,7 +130,7 @@ struct Listeners {
     std::function<void(const std::string& label, WindowEvent)> on_window_event;
     std::function<void(const std::string& label, PageLoad)> on_page_load;
     std::function<void(const std::string& label)> on_page_crash;  // its process has ended; the window stands empty
-    std::function<void()> on_quit_requested;                      // Ctrl+Q, SIGTERM, SIGINT
+    std::function<void()> on_quit_requested;                      // Ctrl+Q, SIGTERM, SIGINT, SIGHUP
 };
 
 class Shell {

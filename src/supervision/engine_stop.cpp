@@ -5,6 +5,9 @@
 #include "platform/files.hpp"
 
 namespace supervision {
+
+using namespace std::chrono_literals;
+
 namespace {
 
 void log(const std::string& line) { common::print_error("kestrel-engine: " + line); }
@@ -27,6 +30,9 @@ void EngineStop::stop_engine() { teardown_engine("EngineOnly"); }
 
 void EngineStop::teardown_engine(const std::string& mode) {
     launch_.end_supervision();
+    // Nobody starts a core behind our back.
+    const common::TimeLimit limit(host_.clock, 2s);
+    const auto guard = lock_.acquire_launch_lock(1s, limit.token());
     engine::stop_engine_processes(host_, layout_);
     log(mode + " teardown done (sidecar signalled, private tmux server killed, engine-copy sweep run)");
 }

@@ -13,11 +13,12 @@ namespace supervision {
 class EngineStop {
 public:
     // `session_is_ending` tells whether the computer shuts down or logs its user off.
-    EngineStop(platform::Host& host, const engine::Layout& layout, EngineLaunch& launch, logging::BootRecorder& boot,
-               std::function<bool()> session_is_ending)
+    EngineStop(platform::Host& host, const engine::Layout& layout, EngineLaunch& launch, LaunchLock& lock,
+               logging::BootRecorder& boot, std::function<bool()> session_is_ending)
         : host_(host),
           layout_(layout),
           launch_(launch),
+          lock_(lock),
           boot_(boot),
           session_is_ending_(std::move(session_is_ending)) {}
 
@@ -33,6 +34,7 @@ private:
     platform::Host& host_;
     const engine::Layout& layout_;
     EngineLaunch& launch_;
+    LaunchLock& lock_;
     logging::BootRecorder& boot_;
     const std::function<bool()> session_is_ending_;
 };

@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "common/text.hpp"
 
@@ -15,11 +16,13 @@ public:
     explicit OutputLines(OnLine on_line) : on_line_(std::move(on_line)) {}
 
     void receive(std::string_view bytes) {
+        for (size_t end; (end = bytes.find('\n')) != std::string_view::npos; bytes.remove_prefix(end + 1)) {
+            rest_ += bytes.substr(0, end);
+            hand_on(std::exchange(rest_, {}));
+        }
         rest_ += bytes;
-        size_t start = 0;
-        for (size_t end; (end = rest_.find('\n', start)) != std::string::npos; start = end + 1)
-            hand_on(std::string_view(rest_).substr(start, end - start));
-        rest_.erase(0, start);
+        constexpr size_t longest = 1 << 20;  // a child may never end its line
+        if (rest_.size() > longest) finish();
     }
     // The last line may lack its end.
     void finish() {

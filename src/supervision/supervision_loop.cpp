@@ -137,6 +137,7 @@ void SupervisionLoop::on_online(Course& course, const std::string& gateway_state
 }
 
 void SupervisionLoop::record_gateway_state(Course& course, const std::string& gateway_state, std::stop_token stop) {
+    course.start = std::min(course.start, host_.clock.time());  // the clock may have been set back
     if (!has_gateway_status_since(course.start))
         return record_engine_outcome(course, "agent-unverified", "no gateway status from this launch");
     const auto known = std::ranges::find(gateway_outcomes, gateway_state, &GatewayOutcome::gateway_state);

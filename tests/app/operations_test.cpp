@@ -342,6 +342,11 @@ TEST_F(OperationsTest, KeepOpenFilesToTheirWindow) {
     EXPECT_EQ(call("fs|write", R"({"rid":2,"data":"x"})"), "!no file is open under the number 2");
     EXPECT_EQ(open({{"write", true}, {"truncate", true}}), "3");
     EXPECT_EQ(*platform::read_file(file), "");
+
+    for (int i = 1; i < 100; ++i) EXPECT_NE(open({{"append", true}})[0], '!');
+    EXPECT_EQ(open({{"append", true}}), "!too many open files");
+    EXPECT_EQ(call("resources|close", R"({"rid":3})"), "null");
+    EXPECT_NE(open({{"append", true}})[0], '!');
 }
 
 TEST_F(OperationsTest, KeepTheOldFileWhenTheNewOneDoesNotFit) {

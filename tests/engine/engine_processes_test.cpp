@@ -41,12 +41,15 @@ private:
 TEST_F(EngineProcessesTest, EndsWhatRunsOfThisEngineOnly) {
     write_program(data / "engine/bin/tmux", "exec tmux \"$@\"");
     std::filesystem::create_directories(layout.tmux_socket().parent_path());
+    const Path detached = folder / "detached";
     start_session(std::filesystem::relative(layout.tmux_socket(), folder.path()).replace_extension(), "kestrel-core",
-                  {"sleep", "1000"});
+                  {"sh", "-c", "setsid sleep 1000 & echo $! > '" + detached.native() + ".child'; wait"});
+    ASSERT_TRUE(becomes_true([&] { return runs(child_of(detached)); }));
 
     const Path supervisor = data / "engine/sidecar-supervisor.mjs", cli = data / "cli/claude/bin/claude";
     const Path agent = data / "bunting/agent", module = data / "engine/wyf_bunting", other = folder / "engine/tool";
-    const int supervisor_id = start(supervisor);
+    const Path reader = folder / "reader";
+    const int supervisor_id = start(supervisor), reader_id = start(reader, {"tail", "-f", supervisor});
     write(pid_file, std::to_string(supervisor_id) + "\n");
     const struct {
         std::string name;
@@ -56,6 +59,8 @@ TEST_F(EngineProcessesTest, EndsWhatRunsOfThisEngineOnly) {
     } processes[] = {
         {"supervisor", supervisor_id, child_of(supervisor), true},
         {"coding CLI", start(cli), child_of(cli), true},
+        {"what the core has detached from its terminal", child_of(detached), child_of(detached), true},
+        {"a reader of the engine's files", reader_id, child_of(reader), false},
         {"a local agent and what it started from the engine",
          start(agent, {"sh", "-c", "sleep 1000; :", data / "engine/x"}), child_of(agent), false},
         {"a local agent's module", start(module), child_of(module), false},

@@ -142,16 +142,18 @@ TEST_F(GtkShell, NamesTheFrameThatCalls) {
     const std::string stranger = script(R"(
         const stream = await fetch("ipc://localhost/page/stream?7", { method: "POST", body: "" });
         const body = JSON.stringify({ wyf: typeof wyf, stream: stream.status });
-        fetch("ipc://localhost/hello", { method: "POST", body });)");
+        fetch("ipc://localhost/hello", { method: "POST", body });
+        fetch("ipc://localhost/large", { method: "POST", body: JSON.stringify("x".repeat(1e6)) });)");
     const auto other = serve([&](const net::Request&) { return html(stranger); });
     const std::string other_origin = "http://localhost:" + std::to_string(other->port());
     open("document.body.innerHTML = `<iframe src='" + other_origin +
          "'></iframe><iframe sandbox='allow-scripts' src='" + other_origin + "'></iframe>`");
 
     std::set<std::string> origins;
-    for (int frame = 0; frame < 2; ++frame) {
+    for (int count = 0; count < 4; ++count) {
         const Call call = calls.pop();
-        EXPECT_EQ(call.arguments, (Json::Object{{"wyf", "undefined"}, {"stream", 403}}));
+        const Json small = Json::Object{{"wyf", "undefined"}, {"stream", 403}};
+        EXPECT_EQ(call.arguments, call.name == "large" ? Json() : small);
         origins.insert(call.caller.origin);
     }
     EXPECT_EQ(origins, (std::set<std::string>{other_origin, "null"}));
@@ -272,6 +274,27 @@ TEST_F(GtkShell, KeepsWindows) {
     EXPECT_EQ(the_shell->act("main", WindowAction::show).error().text, "there is no window \"main\"");
 }
 
+TEST_F(GtkShell, SurvivesWhatNoDisplayTakes) {
+    open(R"(
+        const report = () => wyf.invoke("report", { width: innerWidth });
+        window.onresize = report;
+        report();)");
+    ASSERT_TRUE(the_shell->set_title("main", std::string(17'000'000, 'x')));
+    ASSERT_TRUE(the_shell->resize("main", {65535, 65535}));
+    const int screen = the_shell->primary_monitor()->size.width;
+    while (calls.pop().arguments["width"] != Json(screen)) {
+    }
+    EXPECT_EQ(the_shell->state("main")->title.size(), 1000);
+
+    const common::TimeLimit limit(the_clock, 100ms);
+    const std::string lines(2'000'000, '\n');
+    EXPECT_EQ(the_shell->ask({.title = lines, .message = lines, .buttons = {"Yes"}}, limit.token()), std::nullopt);
+    shell::FileDialog dialog;
+    dialog.filters.assign(5000, {"Pictures", {"png"}});
+    EXPECT_TRUE(the_shell->ask_for_files(dialog, limit.token()).empty());
+    EXPECT_TRUE(the_shell->state("main"));
+}
+
 TEST_F(GtkShell, ShowsPagesOfItsOwn) {
     spec_.url = "app://localhost/rooms?7";
     ASSERT_TRUE(the_shell->open_window(spec_));
@@ -291,8 +314,10 @@ TEST_F(GtkShell, AQuestionEndsWithItsStopRequest) {
 }
 
 TEST_F(GtkShell, ASignalAsksToQuit) {
-    kill(getpid(), SIGTERM);
-    EXPECT_TRUE(quit_requests.pop());
+    for (const int signal : {SIGTERM, SIGHUP}) {
+        kill(getpid(), signal);
+        EXPECT_TRUE(quit_requests.pop());
+    }
 }
 
 int run_tests() {
@@ -333,6 +358,7 @@ int run_tests() {
 }  // namespace
 
 int main(int count, char** arguments) {
+    signal(SIGHUP, SIG_DFL);  // also under nohup
     move_to_own_screen(arguments);
     testing::InitGoogleTest(&count, arguments);
     return run_tests();

@@ -7,14 +7,14 @@
 #include <cstdlib>
 #include <vector>
 
-// Runs the program anew unless it is there already.
-inline void move_to_own_screen(char** arguments) {
+// Runs the program anew, by a command that gives it a screen, unless it is there already.
+inline void move_to_own_screen(char** arguments,
+                               std::vector<const char*> command = {"dbus-run-session", "--", "xvfb-run", "-a"}) {
     if (getenv("QUILL_OWN_SCREEN")) return;
     setenv("QUILL_OWN_SCREEN", "1", 1);
-    std::vector<const char*> command{"dbus-run-session", "--", "xvfb-run", "-a"};
     do command.push_back(*arguments);
     while (*arguments++);
     execvp(command[0], const_cast<char**>(command.data()));
-    perror("dbus-run-session");
+    perror(command[0]);
     exit(1);
 }

@@ -139,6 +139,18 @@ TEST(LoopbackServer, StopsWithoutWaitingForItsClients) {
     EXPECT_EQ(idle.receive_all(), "");
 }
 
+TEST(LoopbackServer, EndsConnectionsWhoseClientReadsNothing) {
+    Clock clock;
+    const auto server =
+        start(clock, [](const Request&) -> Response { return {.body = shared_text(std::string(64 << 20, 'x'))}; });
+    RawClient unread(server->port());
+    unread.send("GET / HTTP/1.1\r\n\r\n");
+    bool open = true;
+    for (const common::Instant start = clock.now(); open && clock.now() - start < 4h; open = unread.send("x"))
+        clock.advance(31s);
+    EXPECT_FALSE(open);
+}
+
 TEST(LoopbackServer, WaitsForItsPort) {
     Clock clock;
     auto first = start(clock);

@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <csignal>
+#include <fstream>
 #include <thread>
 
 #include "temporary_folder.hpp"
@@ -89,6 +90,16 @@ TEST(Files, AFailedWriteLeavesTheOldFile) {
     std::filesystem::create_symlink("/dev/null", folder / "ignored");
     EXPECT_FALSE(write_file_atomic(folder / "ignored", "x"));
     EXPECT_TRUE(std::filesystem::is_character_file("/dev/null"));
+}
+
+TEST(Files, AWriteRemovesWhatAKilledProgramLeft) {
+    const TemporaryFolder folder;
+    // No process has so high a number, and the first one always lives.
+    for (const char* name : {"file.4999999.0.tmp", "file.1.0.tmp", "file.4999999.tmp", "other.4999999.0.tmp"})
+        std::ofstream(folder / name) << "x";
+    ASSERT_TRUE(write_file_atomic(folder / "file", "x"));
+    EXPECT_FALSE(exists(folder / "file.4999999.0.tmp"));
+    EXPECT_EQ(count_entries(folder.path()), 4u);
 }
 
 TEST(Files, AnUnreadableFileIsNotTakenForAMissingOne) {

@@ -43,8 +43,8 @@ TEST_F(PseudoTerminalTest, ControlsASessionOfItsOwnAndPassesItsSizeOn) {
         "echo $(ls /proc/self/fd); echo ready; while :; do sleep 0.01; done");
     EXPECT_EQ(read_until(*terminal, "ready\r\n"), "24 80\r\n24 80\r\n0 1 2 3\r\nready\r\n");
     EXPECT_FALSE(terminal->exit());
-    ASSERT_TRUE(terminal->resize({50, 132}));
-    EXPECT_EQ(read_all(*terminal), "50 132\r\n");
+    ASSERT_TRUE(terminal->resize({50, 65535}));
+    EXPECT_EQ(read_all(*terminal), "50 1000\r\n");
     EXPECT_EQ(terminal->exit()->code, 3);
     EXPECT_FALSE(terminal->write("x", {}));
 }

@@ -81,7 +81,7 @@ protected:
     const EngineLaunch::Shown shown{"1.2", [this] { notices += "shown "; }, [this] { notices += "hidden "; }};
     EngineLaunch launch{host,    tasks,       layout, bash,    config, core, core_state, cli_store,
                         sign_in, preferences, lock,   sidecar, loop,   boot, shown};
-    EngineStop engine_stop{host, layout, launch, boot, [] { return false; }};
+    EngineStop engine_stop{host, layout, launch, lock, boot, [] { return false; }};
 };
 
 TEST_F(LaunchTest, TheFirstStartInstallsAndStartsTheEngine) {

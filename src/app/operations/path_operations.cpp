@@ -1,5 +1,3 @@
-#include <numeric>
-
 #include "app/operations/operations.hpp"
 #include "app/operations/user_folders.hpp"
 
@@ -53,7 +51,9 @@ void add_path_operations(commands::Table& table, const platform::Host& host) {
     table.add("plugin:path|is_absolute", {"path"}, [](const std::string& given) { return path(given).is_absolute(); });
     table.add("plugin:path|normalize", {"path"}, [](const std::string& given) { return normal(given).string(); });
     table.add("plugin:path|join", {"paths"}, [](const Parts& parts) {
-        return normal(std::accumulate(parts.begin(), parts.end(), path(), below)).string();
+        std::string joined;  // a path would be taken apart anew for each part
+        for (const std::string& part : parts) joined += (joined.empty() ? "" : "/") + part;
+        return normal(joined).string();
     });
     // As a command line would go from folder to folder, beginning at the user's home.
     table.add("plugin:path|resolve", {"paths"}, [&host](const Parts& parts) {

@@ -17,6 +17,9 @@ namespace {
 using platform::Descriptor;
 using std::filesystem::path;
 
+// Of all pages together. The program needs the rest of what the system grants it.
+constexpr size_t most_open_files = 100;
+
 common::Failure refuse(const std::string& path) {
     return common::fail("\"" + path + "\" is not below the user's download, desktop or documents folder",
                         common::ErrorKind::permission_denied);
@@ -96,6 +99,10 @@ common::Result<> UserFiles::write_file(const std::string& path, std::string_view
 common::Result<uint64_t> UserFiles::open(const std::string& window, const std::string& path,
                                          const OpenOptions& options) {
     if (!options.write && !options.append) return common::fail("a file is opened to write or to append");
+    {
+        std::scoped_lock lock(mutex_);
+        if (files_.size() >= most_open_files) return common::fail("too many open files");
+    }
     TRY(const Place place, find_place(path));
     TRY(Descriptor file, open_in(place, place.name,
                                  (options.append ? O_APPEND : 0) | (options.create ? O_CREAT : 0) |

@@ -24,12 +24,19 @@ std::string read_header(WebKitURISchemeRequest* request, const char* name) {
     return value ? value : "";
 }
 
-std::string read_body(WebKitURISchemeRequest* request) {
+bool is_from_own_page(WebKitURISchemeRequest* request) {
+    return read_header(request, "Origin") ==
+           origin_of(webkit_web_view_get_uri(webkit_uri_scheme_request_get_web_view(request)));
+}
+
+// Stops once there is more than `most`.
+std::string read_body(WebKitURISchemeRequest* request, size_t most = std::string::npos) {
     std::string body;
     const Owned<GInputStream> stream(webkit_uri_scheme_request_get_http_body(request));
     char buffer[65536];
     gssize size = 0;
-    while (stream && (size = g_input_stream_read(stream.get(), buffer, sizeof buffer, nullptr, nullptr)) > 0)
+    while (stream && body.size() <= most &&
+           (size = g_input_stream_read(stream.get(), buffer, sizeof buffer, nullptr, nullptr)) > 0)
         body.append(buffer, static_cast<size_t>(size));
     return body;
 }
@@ -77,8 +84,7 @@ void Bridge::take(WebKitURISchemeRequest* request) {
 // What the window's own page needs besides calls. Strangers' frames get none of it.
 void Bridge::serve_page(WebKitURISchemeRequest* request, const std::string& what, const std::string& page) {
     WebKitWebView* view = webkit_uri_scheme_request_get_web_view(request);
-    if (read_header(request, "Origin") != origin_of(webkit_web_view_get_uri(view)))
-        return respond(request, head(request, refused), "null");
+    if (!is_from_own_page(request)) return respond(request, head(request, refused), "null");
     if (what == "stream") return start_stream(request, page);
     const std::string body = read_body(request);
     if (what == "worked-off") {
@@ -111,8 +117,12 @@ void Bridge::start_call(WebKitURISchemeRequest* request, std::string name, const
     };
 
     call.is_bytes = read_header(request, "Content-Type").empty();  // fetch() sets it for a text
-    std::string body = read_body(request);
-    if (call.is_bytes) {
+    // A stranger's frame is refused whatever it sends, which must not keep the windows waiting.
+    const size_t most = is_from_own_page(request) ? std::string::npos : 1 << 16;
+    std::string body = read_body(request, most);
+    if (body.size() > most) {
+        call.is_bytes = false;  // without arguments
+    } else if (call.is_bytes) {
         call.arguments = std::move(body);
     } else {
         auto arguments = common::parse_json(body);

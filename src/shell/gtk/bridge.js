@@ -10,10 +10,19 @@
 
   // The page's scripts may wrap the global ones later.
   const { XMLHttpRequest } = window;
+  const { open, send } = XMLHttpRequest.prototype;
   const fetch = window.fetch.bind(window);
   const reportError = window.reportError.bind(window);
   const page = crypto.getRandomValues(new Uint32Array(1))[0];
-  const post = (path, body) => fetch(`ipc://localhost/${path}?${page}`, { method: "POST", body });
+  const addressOf = (path) => `ipc://localhost/${path}?${page}`;
+
+  // Its answer comes sooner than that of fetch().
+  function post(path, body, isAsync = true) {
+    const request = new XMLHttpRequest();
+    open.call(request, "POST", addressOf(path), isAsync);
+    send.call(request, body);
+    return request;
+  }
 
   // The program decides which addresses the window shows. Refused later, another page would have ended all requests of
   // this one, and another view within this page would be shown all the same.
@@ -21,19 +30,16 @@
     window.navigation?.addEventListener("navigate", (event) => {
       const { url } = event.destination;
       if (!event.cancelable || url === location.href) return;
-      const question = new XMLHttpRequest();
-      question.open("POST", `ipc://localhost/page/may-show?${page}`, false);
-      question.send(url);
-      if (question.response !== "true") event.preventDefault();
+      if (post("page/may-show", url, false).response !== "true") event.preventDefault();
     });
 
-  async function invoke(name, args = {}) {
-    const isBytes = args instanceof ArrayBuffer || ArrayBuffer.isView(args);
-    const answer = await post(encodeURIComponent(name), isBytes ? args : JSON.stringify(args));
-    const value = await answer.json();
-    if (!answer.ok) throw value;
-    return value;
-  }
+  const invoke = (name, args = {}) =>
+    new Promise((resolve, reject) => {
+      const isBytes = args instanceof ArrayBuffer || ArrayBuffer.isView(args);
+      const request = post(encodeURIComponent(name), isBytes ? args : JSON.stringify(args));
+      request.onload = () => (request.status === 200 ? resolve : reject)(JSON.parse(request.response));
+      request.onerror = () => reject("the program does not answer");
+    });
 
   const callbacks = [];
 
@@ -50,7 +56,7 @@
 
   // One stream brings the messages of all channels: channel, length, whether it is bytes, then the message itself.
   async function receive() {
-    const reader = (await post("page/stream")).body.getReader();
+    const reader = (await fetch(addressOf("page/stream"), { method: "POST" })).body.getReader();
     let rest = new Uint8Array(0);
     async function take(size) {
       const bytes = new Uint8Array(size);

@@ -3,12 +3,18 @@
 #include <gtk/gtk.h>
 
 #include <filesystem>
+#include <ranges>
 
 #include "common/text.hpp"
 #include "shell/gtk/objects.hpp"
+#include "shell/gtk/window.hpp"
 
 namespace shell::gtk {
 namespace {
+
+// More than anybody reads. While GTK lays it out, all windows stand still.
+constexpr size_t most_characters = 10'000;
+constexpr size_t most_filters = 100;
 
 // The window that the user works in.
 GtkWindow* active_window() {
@@ -46,10 +52,12 @@ GtkWidget* build_message(const Dialog& dialog) {
     const GtkMessageType type = dialog.kind == Dialog::Kind::error     ? GTK_MESSAGE_ERROR
                                 : dialog.kind == Dialog::Kind::warning ? GTK_MESSAGE_WARNING
                                                                        : GTK_MESSAGE_INFO;
+    const std::string title = fitting_title(dialog.title);
+    const std::string message(common::first_characters(dialog.message, most_characters));
     GtkWidget* widget =
-        gtk_message_dialog_new(active_window(), GTK_DIALOG_MODAL, type, GTK_BUTTONS_NONE, "%s", dialog.title.c_str());
-    gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(widget), "%s", dialog.message.c_str());
-    gtk_window_set_title(GTK_WINDOW(widget), dialog.title.c_str());
+        gtk_message_dialog_new(active_window(), GTK_DIALOG_MODAL, type, GTK_BUTTONS_NONE, "%s", title.c_str());
+    gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(widget), "%s", message.c_str());
+    gtk_window_set_title(GTK_WINDOW(widget), title.c_str());
     // GTK users look for the default at the end.
     for (size_t place = dialog.buttons.size(); place-- > 0;) {
         const std::string text = common::replace_all(dialog.buttons[place], "_", "__");  // one marks a key
@@ -74,9 +82,10 @@ FileAction file_action(FileDialog::Kind kind) {
 
 GtkWidget* build_file_chooser(const FileDialog& dialog) {
     const auto [action, button] = file_action(dialog.kind);
-    const char* title = dialog.title.empty() ? nullptr : dialog.title.c_str();
-    GtkWidget* widget = gtk_file_chooser_dialog_new(title, active_window(), action, "_Cancel", GTK_RESPONSE_CANCEL,
-                                                    button, GTK_RESPONSE_ACCEPT, nullptr);
+    const std::string title = fitting_title(dialog.title);
+    GtkWidget* widget =
+        gtk_file_chooser_dialog_new(title.empty() ? nullptr : title.c_str(), active_window(), action, "_Cancel",
+                                    GTK_RESPONSE_CANCEL, button, GTK_RESPONSE_ACCEPT, nullptr);
     GtkFileChooser* chooser = GTK_FILE_CHOOSER(widget);
     gtk_window_set_modal(GTK_WINDOW(widget), TRUE);
     gtk_dialog_set_default_response(GTK_DIALOG(widget), GTK_RESPONSE_ACCEPT);
@@ -94,7 +103,7 @@ GtkWidget* build_file_chooser(const FileDialog& dialog) {
         gtk_file_chooser_set_filename(chooser, suggested.c_str());
     }
 
-    for (const auto& [name, extensions] : dialog.filters) {
+    for (const auto& [name, extensions] : dialog.filters | std::views::take(most_filters)) {
         GtkFileFilter* filter = gtk_file_filter_new();
         gtk_file_filter_set_name(filter, name.c_str());
         for (const std::string& extension : extensions) {

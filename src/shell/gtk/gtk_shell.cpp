@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <clocale>
 #include <csignal>
+#include <future>
 
 #include "common/print.hpp"
 #include "common/text.hpp"
@@ -76,7 +77,8 @@ public:
 
 private:
     common::Result<> build_window(const WindowSpec& spec);
-    WebKitWebView* build_page(const WindowSpec& spec);
+    Owned<WebKitWebView> new_page() const;
+    Owned<WebKitWebView> take_page(const WindowSpec& spec);
     void watch_frame(const std::string& label, GtkWindow* frame);
     void watch_page(const WindowSpec& spec, WebKitWebView* page);
     std::string label_of(WebKitWebView* page) const;  // empty for a window that is gone
@@ -87,6 +89,7 @@ private:
     const std::shared_ptr<GtkThread> thread_ = std::make_shared<GtkThread>();
     Owned<WebKitWebContext> context_;
     std::optional<Bridge> bridge_;
+    Owned<WebKitWebView> first_page_;
     GMainLoop* const loop_ = g_main_loop_new(nullptr, FALSE);
     int exit_code_ = 0;
     Listeners listeners_;
@@ -126,6 +129,10 @@ GtkShell::GtkShell(GtkShellOptions options, bool sandboxed) : options_(std::move
                                          return window != windows_.end() && window->second.may_navigate(url);
                                      }});
 
+    // The script does nothing, but WebKit runs it. So the first page's process starts while the program gets ready.
+    first_page_ = new_page();
+    webkit_web_view_evaluate_javascript(first_page_.get(), "", 0, nullptr, nullptr, nullptr, nullptr, nullptr);
+
     for (const char* property : {"notify::gtk-theme-name", "notify::gtk-application-prefer-dark-theme"})
         connect(gtk_settings_get_default(), property, [this](GtkSettings*, GParamSpec*) {
             for (const auto& [label, window] : windows_) listeners_.on_window_event(label, WindowEvent::theme_changed);
@@ -140,7 +147,11 @@ int GtkShell::run(Listeners listeners) {
         static_cast<GtkShell*>(self)->listeners_.on_quit_requested();
         return G_SOURCE_CONTINUE;
     };
-    const unsigned sources[] = {g_unix_signal_add(SIGTERM, quit, this), g_unix_signal_add(SIGINT, quit, this)};
+    std::vector<unsigned> sources{g_unix_signal_add(SIGTERM, quit, this), g_unix_signal_add(SIGINT, quit, this)};
+    struct sigaction on_hangup;
+    sigaction(SIGHUP, nullptr, &on_hangup);
+    if (on_hangup.sa_handler != SIG_IGN)  // nohup wants it to go on
+        sources.push_back(g_unix_signal_add(SIGHUP, quit, this));
     g_main_loop_run(loop_);
     for (const unsigned source : sources) g_source_remove(source);
 
@@ -168,13 +179,15 @@ common::Result<> GtkShell::build_window(const WindowSpec& spec) {
     if (windows_.contains(spec.label))
         return common::fail("there is a window \"" + spec.label + "\" already", common::ErrorKind::already_exists);
     GtkWindow* frame = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
-    WebKitWebView* page = build_page(spec);
+    const Owned<WebKitWebView> owned_page = take_page(spec);
+    WebKitWebView* page = owned_page.get();
     Window& window = windows_[spec.label] = {frame, page, spec.may_navigate};
     watch_frame(spec.label, frame);
     watch_page(spec, page);
 
-    gtk_window_set_title(frame, spec.title.c_str());
-    gtk_window_set_default_size(frame, spec.size.width, spec.size.height);
+    gtk_window_set_title(frame, fitting_title(spec.title).c_str());
+    const Size size = fitting_size(spec.size);
+    gtk_window_set_default_size(frame, size.width, size.height);
     set_background(window, spec.background);
     gtk_widget_set_size_request(GTK_WIDGET(page), spec.minimum_size.width, spec.minimum_size.height);
     gtk_container_add(GTK_CONTAINER(frame), GTK_WIDGET(page));
@@ -188,19 +201,23 @@ common::Result<> GtkShell::build_window(const WindowSpec& spec) {
     return {};
 }
 
-WebKitWebView* GtkShell::build_page(const WindowSpec& spec) {
+Owned<WebKitWebView> GtkShell::new_page() const {
     const Owned<WebKitUserContentManager> scripts(webkit_user_content_manager_new());
     Bridge::add_script(scripts.get());
+    Owned<WebKitWebView> page(WEBKIT_WEB_VIEW(g_object_ref_sink(g_object_new(
+        WEBKIT_TYPE_WEB_VIEW, "web-context", context_.get(), "user-content-manager", scripts.get(), nullptr))));
+    enable_feature(webkit_web_view_get_settings(page.get()), "NavigationAPI");  // bridge.js needs it
+    return page;
+}
+
+Owned<WebKitWebView> GtkShell::take_page(const WindowSpec& spec) {
+    Owned<WebKitWebView> page = first_page_ ? std::move(first_page_) : new_page();
     WebKitUserScript* start_script =
         webkit_user_script_new(spec.start_script.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
                                WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr);
-    webkit_user_content_manager_add_script(scripts.get(), start_script);
+    webkit_user_content_manager_add_script(webkit_web_view_get_user_content_manager(page.get()), start_script);
     webkit_user_script_unref(start_script);
-
-    auto* page = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context_.get(),
-                                              "user-content-manager", scripts.get(), nullptr));
-    enable_feature(webkit_web_view_get_settings(page), "NavigationAPI");  // bridge.js needs it
-    guard_navigation(page, spec);
+    guard_navigation(page.get(), spec);
     return page;
 }
 
@@ -323,7 +340,10 @@ common::Result<> GtkShell::act(const std::string& label, WindowAction action) {
 }
 
 common::Result<> GtkShell::resize(const std::string& label, Size size) {
-    return change(label, [size](Window& window) { gtk_window_resize(window.frame, size.width, size.height); });
+    return change(label, [size](Window& window) {
+        const auto [width, height] = fitting_size(size);
+        gtk_window_resize(window.frame, width, height);
+    });
 }
 
 common::Result<> GtkShell::move(const std::string& label, Position position) {
@@ -331,7 +351,7 @@ common::Result<> GtkShell::move(const std::string& label, Position position) {
 }
 
 common::Result<> GtkShell::set_title(const std::string& label, const std::string& title) {
-    return change(label, [&](Window& window) { gtk_window_set_title(window.frame, title.c_str()); });
+    return change(label, [&](Window& window) { gtk_window_set_title(window.frame, fitting_title(title).c_str()); });
 }
 
 common::Result<> GtkShell::navigate(const std::string& label, const std::string& url) {
@@ -411,13 +431,14 @@ void set_icon(const std::filesystem::path& folder) {
 }  // namespace
 
 common::Result<std::unique_ptr<Shell>> make_gtk_shell(GtkShellOptions options, platform::Children& children) {
+    auto sandboxed = std::async(std::launch::async, sandbox_works, std::ref(children));  // while GTK starts
     g_set_application_name(options.name.c_str());
     if (!gtk_init_check(nullptr, nullptr))
         return common::fail("quill needs a display: neither WAYLAND_DISPLAY nor DISPLAY leads to one");
     setlocale(LC_NUMERIC, "C");  // GTK sets the user's, which would write decimal commas into our files
     gdk_set_program_class(options.name.c_str());
     set_icon(options.icons);
-    return std::make_unique<GtkShell>(std::move(options), sandbox_works(children));
+    return std::make_unique<GtkShell>(std::move(options), sandboxed.get());
 }
 
 }  // namespace shell::gtk

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "common/text.hpp"
 #include "shell/gtk/objects.hpp"
 
 namespace shell::gtk {
@@ -77,6 +78,19 @@ Position cursor_position() {
     Position cursor;
     gdk_device_get_position(gdk_seat_get_pointer(seat), nullptr, &cursor.x, &cursor.y);
     return cursor;
+}
+
+std::string fitting_title(const std::string& title) { return std::string(common::first_characters(title, 1000)); }
+
+Size fitting_size(Size size) {
+    GdkRectangle all{0, 0, 800, 600};  // a display can be without monitors for a while
+    GdkDisplay* display = gdk_display_get_default();
+    for (int place = 0; place < gdk_display_get_n_monitors(display); ++place) {
+        GdkRectangle area;
+        gdk_monitor_get_geometry(gdk_display_get_monitor(display, place), &area);
+        gdk_rectangle_union(&all, &area, &all);
+    }
+    return {std::min(size.width, all.width), std::min(size.height, all.height)};
 }
 
 // The frame shows its own until WebKit draws, and WebKit the page's until the page does.

@@ -22,6 +22,10 @@ struct Window {
 Monitor describe(GdkMonitor* monitor);
 Position cursor_position();
 
+// What a display takes: a longer title would end the program, and a page of a larger size would never be drawn.
+std::string fitting_title(const std::string& title);
+Size fitting_size(Size size);
+
 void set_background(const Window& window, uint32_t color);
 WindowState state_of(const Window& window);
 void act(Window& window, WindowAction action);

@@ -58,8 +58,12 @@ def resolve_claude_kestrel_config_dir():
 
 
 def core_runtime():
-    preferences = read_json(data_dir() / "runtime.json") or {}
-    return "codex" if str(preferences.get("coreRuntime")).strip() == "codex" else "claude"
+    try:
+        preferences = read_json(data_dir() / "runtime.json")
+    except (OSError, ValueError):  # the program takes the default then, and the two must agree
+        preferences = None
+    name = preferences.get("coreRuntime") if isinstance(preferences, dict) else None
+    return "codex" if str(name).strip() == "codex" else "claude"
 
 
 def print_core_config_dir(name="claude"):
