@@ -30,11 +30,12 @@ test-sanitizers:
 	ctest --test-dir build-thread --output-on-failure --tests-regex '^(common|platform)$$'
 
 benchmarks := bench_redaction bench_ui_server bench_engine_copy bench_window bench_terminal
+bench: SHELL := /bin/bash -o pipefail
 bench:
 	@tools/install_dependencies.sh test
 	cmake -G Ninja -B build
 	cmake --build build --target quill package_engine $(benchmarks)
-	@for name in $(benchmarks); do echo "== $$name"; build/$$name 2>/dev/null || exit; done
+	@for name in $(benchmarks); do echo "== $$name"; build/$$name 2>/dev/null | grep -v ^SpiRegistry || exit; done
 
 test-real-cli:
 	cmake -G Ninja -B build
