@@ -66,9 +66,11 @@ protected:
 
     // What real processes do takes real time.
     static bool becomes_true(const std::function<bool()>& condition) {
-        for (int tries = 0; tries < 2000 && !condition(); ++tries)
+        for (int tries = 0; tries < 2000; ++tries) {
+            if (condition()) return true;
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        return condition();
+        }
+        return false;
     }
 
     const TemporaryFolder folder;

@@ -22,8 +22,11 @@ using namespace std::chrono_literals;
 
 // What real processes do takes real time.
 bool becomes_true(const std::function<bool()>& condition) {
-    for (int tries = 0; tries < 2000 && !condition(); ++tries) std::this_thread::sleep_for(10ms);
-    return condition();
+    for (int tries = 0; tries < 2000; ++tries) {
+        if (condition()) return true;
+        std::this_thread::sleep_for(10ms);
+    }
+    return false;
 }
 
 bool runs(int id) {
