@@ -85,16 +85,21 @@ struct Starts {
 void start(const platform::Command& command, common::Clock& clock, platform::Children& children, Starts& result) {
     const Screen screen;
     const common::TimeLimit limit(clock, 60s);
-    const auto wait = [&](bool until) {
-        while (screen.shows_a_page() != until)
+    const auto wait_until = [&](bool shows_a_page) {
+        while (true) {
+            const auto now = clock.now();
+            // A look can fall into the drawing of a plain window. A second one tells.
+            if (screen.shows_a_page() == shows_a_page && clock.sleep(20ms, limit.token()) &&
+                screen.shows_a_page() == shows_a_page)
+                return now;
             if (!clock.sleep(1ms, limit.token())) common::bug(command.program + " shows no page");
+        }
     };
-    wait(false);  // the window before is gone
+    wait_until(false);  // the window before is gone
     const auto begin = clock.now();
     const auto child = children.start(command, {});
     if (!child) common::bug(child.error().text);
-    wait(true);
-    result.times.push_back(std::chrono::duration<double, std::milli>(clock.now() - begin).count());
+    result.times.push_back(std::chrono::duration<double, std::milli>(wait_until(true) - begin).count());
 
     clock.sleep(1s, {});
     result.own_memory.push_back(memory((*child)->id(), "Rss:"));

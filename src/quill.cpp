@@ -20,8 +20,8 @@ common::Result<shell::gtk::OwnPage> find_page(const std::string& path) {
     return shell::gtk::OwnPage{std::move(asset.body), std::move(asset.media_type), std::string(asset.security_policy)};
 }
 
-// A proxy that the user has set does not lead to our own pages. This reaches only what shows them: other children get the
-// user's settings.
+// A proxy that the user has set does not lead to our own pages. This reaches only what shows them: other children get
+// the user's settings.
 void exempt_own_pages_from_proxy() {
     const char* names[] = {"no_proxy", "NO_PROXY"};
     std::string hosts = "localhost,127.0.0.1";

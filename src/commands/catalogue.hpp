@@ -1,5 +1,6 @@
 #pragma once
-// Every name that a page can call and the windows whose pages may. The whole answer is here: nothing is granted at run time.
+// Every name that a page can call and the windows whose pages may. The whole answer is here: nothing is granted at run
+// time.
 
 #include <cstdint>
 #include <span>
@@ -19,8 +20,8 @@ enum class Windows : uint8_t {
     recovery,
 };
 
-// How long a command may take: synchronous ones answer at once, asynchronous ones wait for a neighbour, a child or a long
-// file operation.
+// How long a command may take: synchronous ones answer at once, asynchronous ones wait for a neighbour, a child or a
+// long file operation.
 enum class Kind : uint8_t { synchronous, asynchronous };
 
 struct Entry {
@@ -37,8 +38,8 @@ const Entry* find_entry(std::string_view name);
 
 // The origins from which pages of ours come. Every other frame is a stranger.
 struct Origins {
-    std::string local_ui;                               // "http://localhost:44548"
-    std::string own_scheme = "app://localhost";         // the same pages without the local UI server
+    std::string local_ui;                        // "http://localhost:44548"
+    std::string own_scheme = "app://localhost";  // the same pages without the local UI server
     std::string recovery = "recovery://localhost";
 };
 

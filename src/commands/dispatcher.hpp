@@ -1,6 +1,6 @@
 #pragma once
-// Takes every call of a page: checks whether its window and frame may make it, runs the command on a thread of its own and
-// gives exactly one answer.
+// Takes every call of a page: checks whether its window and frame may make it, runs the command on a thread of its own
+// and gives exactly one answer.
 
 #include "commands/catalogue.hpp"
 #include "commands/table.hpp"

@@ -6,9 +6,9 @@ namespace commands {
 
 common::Result<const common::Json*> find_argument(const shell::Call& call, const std::string& key) {
     if (call.is_bytes)
-        return argument_failure(call, key,
-                                "command " + call.name + " expected a value for key " + key +
-                                    " but the IPC call used a bytes payload");
+        return argument_failure(
+            call, key,
+            "command " + call.name + " expected a value for key " + key + " but the IPC call used a bytes payload");
     const common::Json::Object* object = call.arguments.as_object();
     return object ? object->find(key) : nullptr;
 }

@@ -8,9 +8,9 @@
 //         });
 //     }
 //
-// A parameter may be anything that common::decode reads; a std::optional may be missing or null; a shell::ChannelHandle is
-// a channel that the page opened. shell::Caller and std::stop_token come from the program and have no key.
-// A handler returns nothing, a value or a Result of either. Calls run side by side; those of one queue keep their order.
+// A parameter may be anything that common::decode reads; a std::optional may be missing or null; a shell::ChannelHandle
+// is a channel that the page opened. shell::Caller and std::stop_token come from the program and have no key. A handler
+// returns nothing, a value or a Result of either. Calls run side by side; those of one queue keep their order.
 
 #include <functional>
 #include <map>

@@ -1,6 +1,7 @@
 #pragma once
 // Threads for blocking work. A job may hold its thread for a quarter of an hour; the pool grows with what is to be
-// done, as long as the system gives threads. An exception that escapes a job is recorded as a crash, and ends only that job.
+// done, as long as the system gives threads. An exception that escapes a job is recorded as a crash, and ends only that
+// job.
 
 #include <condition_variable>
 #include <deque>

@@ -80,8 +80,8 @@ public:
     // "wait failed: ...".
     common::Result<Output> run(const Command& command, std::stop_token stop, AtStop at_stop = AtStop::end_tree);
 
-    // For the program's end: stops what run() waits for, as each caller chose, and every later run. Returns when that is
-    // done, or with the stop request.
+    // For the program's end: stops what run() waits for, as each caller chose, and every later run. Returns when that
+    // is done, or with the stop request.
     void end_runs(std::stop_token stop);
 
     // `on_output` gets each piece as it comes, on a thread of the child's; without it the output goes nowhere. The

@@ -11,8 +11,8 @@ namespace platform {
 class Desktop {
 public:
     virtual ~Desktop() = default;
-    virtual common::Result<> open_url(const std::string& url) = 0;                 // with the default program
-    virtual common::Result<> reveal(const std::filesystem::path& item) = 0;        // in the file manager
+    virtual common::Result<> open_url(const std::string& url) = 0;           // with the default program
+    virtual common::Result<> reveal(const std::filesystem::path& item) = 0;  // in the file manager
     virtual common::Result<> notify(const std::string& title, const std::string& body) = 0;
 };
 

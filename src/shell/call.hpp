@@ -24,7 +24,7 @@ public:
     // Both wait while the page has 1 MB to work off. False when the page is gone or the stop request came first.
     virtual bool send(const common::Json& message, std::stop_token stop) = 0;
     virtual bool send_bytes(std::string_view bytes, std::stop_token stop) = 0;  // one array of numbers in the page
-    virtual bool open() const = 0;  // false once the page is gone
+    virtual bool open() const = 0;                                              // false once the page is gone
 };
 using ChannelHandle = std::shared_ptr<Channel>;
 
@@ -35,7 +35,7 @@ struct Call {
     Caller caller;
     std::string name;  // of a command, or "plugin:window|show"
     common::Json arguments;
-    bool is_bytes = false;  // the page sent bytes in place of JSON
+    bool is_bytes = false;                                             // the page sent bytes in place of JSON
     std::function<ChannelHandle(std::string_view reference)> channel;  // null when the page has none of that name
     std::function<void(common::Result<common::Json>)> answer;          // exactly once, on any thread
 };
