@@ -16,9 +16,11 @@
 #include "commands/dispatcher.hpp"
 #include "common/bug.hpp"
 #include "common/print.hpp"
+#include "engine/engine.hpp"
 #include "platform/files.hpp"
 #include "platform/gio_desktop.hpp"
 #include "shell/gtk/gtk_shell.hpp"
+#include "supervision/supervision.hpp"
 #include "terminal/terminal_commands.hpp"
 
 namespace {
@@ -72,15 +74,19 @@ struct Bench {
     platform::Host host{{{"HOME", folder}, {"PATH", "/usr/bin:/bin"}, {"KESTREL_TMUX_SOCKET", socket}}, desktop};
     common::Tasks tasks;
     shell::Events events{tasks};
-    state::RuntimePreferences preferences{host.folders};
-    const engine::Layout layout{host, folder / "resources"};
-    engine::Bash bash{host.environment};
-    engine::ConfigScript config{host, layout, bash};
-    engine::CoreSession core{host, layout, config, preferences, folder / "shared.sock"};
-    engine::Workspace workspace{host, layout, config, core, preferences};
-    terminal::CoreInput input{host, core, workspace};
-    terminal::CoreViewer viewer{host, tasks, core, input, events};
-    terminal::Reconnect reconnect{core, config, preferences, {}, {}};
+    logging::BootRecorder boot{host, "benchmark"};
+    const state::Addresses addresses;
+    engine::Engine engine{.host = host,
+                          .tasks = tasks,
+                          .events = events,
+                          .boot = boot,
+                          .addresses = addresses,
+                          .app_session_id = "benchmark",
+                          .resources = folder / "resources"};
+    supervision::Supervision supervision{engine, {}};
+    terminal::CoreInput input{engine};
+    terminal::CoreViewer viewer{engine, input};
+    terminal::Reconnect reconnect{engine, supervision, {}};
 
     Bench() {
         fs::create_directories(folder);
@@ -119,7 +125,7 @@ std::string measure_page(Bench& bench, const std::string& client, const fs::path
     if (!shell) common::bug(shell.error().text);
     commands::Table table;
     app::add_event_operations(table, bench.events);
-    terminal::add_terminal_commands(table, bench.host, bench.core, bench.input, bench.viewer, bench.reconnect);
+    terminal::add_terminal_commands(table, bench.engine, bench.input, bench.viewer, bench.reconnect);
     table.add("console_status", {}, [] { return common::Json(common::Json::Object{{"core_running", true}}); });
     const commands::Dispatcher dispatcher(table, {.local_ui = url}, bench.tasks);
 

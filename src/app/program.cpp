@@ -21,7 +21,6 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       log_(host, redaction_, version),
       boot_(host, log_.app_session_id()),
       events_(tasks_, start_.watch_events),
-      network_(host),
       ui_log_(host.clock),
       recovery_(host.clock, tasks_, shell, ui_log_, [this] { return page_origin(); }),
       window_memory_(host.clock, host.folders, shell),
@@ -29,14 +28,17 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
           addresses_, [](const common::Url&) { return false; }, host.desktop, tasks_),
       user_files_(host),
       ui_server_(UiServer::start(host.clock, addresses_.ui_port)),
-      agent_({host, tasks_, events_, network_, boot_},
-             {.resources = start_.resources,
+      engine_{.host = host,
+              .tasks = tasks_,
+              .events = events_,
+              .boot = boot_,
               .addresses = addresses_,
               .app_session_id = log_.app_session_id(),
-              .shown = {.version = std::string(version),
-                        .show_first_run_notice = [this] { show_first_run_notice(); },
-                        .hide_first_run_notice =
-                            [this] { (void)shell_.act("first-run-notice", shell::WindowAction::close); }}}),
+              .resources = start_.resources},
+      agent_(engine_,
+             {.version = std::string(version),
+              .show_first_run_notice = [this] { show_first_run_notice(); },
+              .hide_first_run_notice = [this] { (void)shell_.act("first-run-notice", shell::WindowAction::close); }}),
       dispatcher_(table_, {.local_ui = page_origin()}, tasks_) {
     if (!start_.removed_environment.empty())
         common::print_error("env-scrub: stripped inherited session env: " +
@@ -129,7 +131,7 @@ void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     if (quitting_.exchange(true)) return;
     window_memory_.save();
     tasks_.request_stop();  // what a page has asked for may be about to start the core
-    agent_.stop.leave_engine(engine);
+    agent_.supervision.stop.leave_engine(engine);
     host_.children.end_runs(common::TimeLimit(host_.clock, 2s).token());
     log_.flush_barrier(common::TimeLimit(host_.clock, 250ms).token());
     shell_.end(code);

@@ -16,11 +16,11 @@
 #include "app/window_memory.hpp"
 #include "commands/dispatcher.hpp"
 #include "common/tasks.hpp"
+#include "engine/engine.hpp"
 #include "logging/boot_record.hpp"
 #include "logging/host_log.hpp"
 #include "logging/ui_log.hpp"
 #include "platform/host.hpp"
-#include "platform/network_environment.hpp"
 #include "shell/events.hpp"
 #include "shell/shell.hpp"
 #include "state/addresses.hpp"
@@ -65,13 +65,13 @@ private:
     logging::BootRecorder boot_;
     common::Tasks tasks_;
     shell::Events events_;
-    platform::NetworkEnvironment network_;
     logging::UiLog ui_log_;
     WebviewRecovery recovery_;
     WindowMemory window_memory_;
     Navigation navigation_;
     UserFiles user_files_;
     const common::Result<std::unique_ptr<UiServer>> ui_server_;
+    engine::Engine engine_;
     Agent agent_;
     commands::Table table_;
     const commands::Dispatcher dispatcher_;

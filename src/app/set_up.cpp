@@ -12,9 +12,8 @@ namespace app {
 
 common::Result<> Program::set_up(std::stop_token stop) {
     if (!ui_server_) return show_start_up_error(ui_server_.error(), stop);
-    network_.warm_up();
-    // The first time this takes minutes; the window need not wait for it.
-    tasks_.run("engine-launch", [this](std::stop_token stop) { agent_.run(stop); });
+    engine_.network.warm_up();
+    agent_.start();  // the window need not wait for it
     CHECK(open_main_window());
     boot_.set_host_status("ready");
     if (start_.on_ready) start_.on_ready(*this);

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <functional>
+#include <ranges>
 
 #include "common/bug.hpp"
 #include "common/wait.hpp"
@@ -11,7 +12,9 @@ namespace common {
 struct Clock::Limit {
     std::stop_source source;
     std::atomic<bool> passed = false;
-    bool waiting = true;  // stands in limits_; guarded by the clock's mutex
+    // These are guarded by the clock's mutex.
+    bool waiting = true;  // stands in limits_
+    bool is_sleep = false;
 };
 
 Clock::Clock()
@@ -39,8 +42,19 @@ int64_t Clock::unix_ms() const {
 
 bool Clock::sleep(Duration duration, std::stop_token stop) {
     TimeLimit limit(*this, duration, std::move(stop));
+    {
+        std::scoped_lock lock(mutex_);
+        limit.limit_->is_sleep = true;
+    }
     Signal().wait(limit.token());
     return limit.passed();
+}
+
+std::optional<Duration> Clock::longest_sleep() const {
+    std::scoped_lock lock(mutex_);
+    for (const auto& [end, limit] : limits_ | std::views::reverse)
+        if (limit->is_sleep) return end - moved_ - std::chrono::steady_clock::now();
+    return std::nullopt;
 }
 
 void Clock::advance(Duration duration) {

@@ -12,6 +12,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <stop_token>
 #include <thread>
 
@@ -37,6 +38,9 @@ public:
     // Moves both times forward and ends what has run out meanwhile. Calls that are under way get a moment of real time
     // first, as a neighbour's answer would in a real wait.
     void advance(Duration duration);
+    // How long the longest sleep() still lasts. Whoever moves the clock by that wakes a service that had nothing to do,
+    // and cuts nobody's work short.
+    std::optional<Duration> longest_sleep() const;
 
 private:
     friend class TimeLimit;
@@ -62,6 +66,7 @@ public:
     bool passed() const;  // the time ran out; false when only the parent stopped
 
 private:
+    friend class Clock;
     Clock& clock_;
     std::shared_ptr<Clock::Limit> limit_;
     Clock::Limits::iterator place_;

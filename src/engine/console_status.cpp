@@ -9,6 +9,7 @@
 #include <memory>
 
 #include "common/text.hpp"
+#include "engine/engine.hpp"
 #include "engine/quota_state.hpp"
 #include "engine/supervisor_status.hpp"
 #include "platform/descriptor.hpp"
@@ -113,68 +114,51 @@ Json onboarding_rows(const ConsoleStatus& status) {
 
 }  // namespace
 
-ConsoleStatusBuilder::ConsoleStatusBuilder(platform::Host& host, const Layout& layout, ConfigScript& config,
-                                           CoreSession& core, Workspace& workspace, Scripts& scripts,
-                                           CoreState& core_state, const CliStore& cli_store, CoreSignIn& sign_in,
-                                           CoreModel& model, const state::RuntimePreferences& preferences,
-                                           const state::Addresses& addresses)
-    : host_(host),
-      layout_(layout),
-      config_(config),
-      core_(core),
-      workspace_(workspace),
-      scripts_(scripts),
-      core_state_(core_state),
-      cli_store_(cli_store),
-      sign_in_(sign_in),
-      model_(model),
-      preferences_(preferences),
-      addresses_(addresses) {}
-
 ConsoleStatus ConsoleStatusBuilder::build_console_status(std::stop_token stop) {
-    const ConfigScript::Memo memo(config_);
+    const ConfigScript::Memo memo(engine_.config);
     ConsoleStatus status;
-    const CoreSocketDiscovery found = core_.discover_core_socket();
+    const CoreSocketDiscovery found = engine_.core.discover_core_socket();
     status.core_running = found.live || found.unresponsive_agent;
     status.tmux_socket = found.live.value_or(found.configured);
     // A core that runs after all lacks nothing. Here we have just seen it; a status that is finished may be older than
     // the reason.
-    if (status.core_running) core_state_.clear_core_prereq_reason();
+    if (status.core_running) engine_.core_state.clear_core_prereq_reason();
 
-    status.core_path = preferences_.read_runtime_core_path();
+    status.core_path = engine_.preferences.read_runtime_core_path();
     status.ported = status.core_path.has_value();
-    status.core_runtime = name_of(preferences_.read_core_runtime().value_or(CoreRuntime::claude));
-    const bool is_bundled = !status.ported && status.tmux_socket == core_.core_tmux_socket();
+    status.core_runtime = name_of(engine_.preferences.core_runtime());
+    const bool is_bundled = !status.ported && status.tmux_socket == engine_.core.core_tmux_socket();
     status.core_kind = is_bundled ? "bundled" : "external";
-    status.gateway_running = other_process_mentions(is_bundled ? (layout_.engine_dir() / "runtime/python").native()
-                                                               : "remote-gateway-bridge");
+    status.gateway_running = other_process_mentions(
+        is_bundled ? (engine_.layout.engine_dir() / "runtime/python").native() : "remote-gateway-bridge");
 
-    const Path checkout = status.ported ? Path(*status.core_path) : layout_.engine_dir() / "kestrel";
-    const Json settings = is_engine_checkout(checkout) ? config_.config_script_json_cached(checkout) : Json();
+    const Path checkout = status.ported ? Path(*status.core_path) : engine_.layout.engine_dir() / "kestrel";
+    const Json settings = is_engine_checkout(checkout) ? engine_.config.config_script_json_cached(checkout) : Json();
     if (settings["call_tiers"].as_array()) status.call_tiers = settings["call_tiers"];
     const Json services = status.ported ? settings : Json();
-    status.voice_ws = text_or(services["voice_ws"], "ws://127.0.0.1:" + std::to_string(addresses_.voice_port));
+    status.voice_ws = text_or(services["voice_ws"], "ws://127.0.0.1:" + std::to_string(engine_.addresses.voice_port));
     status.vision_control =
-        text_or(services["vision_control"], "http://127.0.0.1:" + std::to_string(addresses_.vision_port));
-    status.voice_service_up = is_service_up(status.voice_ws, addresses_.voice_port);
-    if (is_there(workspace_.resolve_workspace_cached() / "state/auth/cloud-auth.json")) status.voice_creds = "managed";
+        text_or(services["vision_control"], "http://127.0.0.1:" + std::to_string(engine_.addresses.vision_port));
+    status.voice_service_up = is_service_up(status.voice_ws, engine_.addresses.voice_port);
+    if (is_there(engine_.workspace.resolve_workspace_cached() / "state/auth/cloud-auth.json"))
+        status.voice_creds = "managed";
 
     if (!status.ported) add_gateway_state(status, std::move(stop));
     return status;
 }
 
 void ConsoleStatusBuilder::add_gateway_state(ConsoleStatus& status, std::stop_token stop) {
-    const Path script = layout_.engine_dir() / "kestrel-ctl.sh";
+    const Path script = engine_.layout.engine_dir() / "kestrel-ctl.sh";
     if (!is_there(script)) return;
-    const Path file =
-        active_gateway_status_path(layout_.data_dir(), workspace_.resolve_workspace_cached(), host_.clock);
-    if (auto known = read_gateway_state(file, host_.clock)) {
+    const Path file = active_gateway_status_path(engine_.layout.data_dir(),
+                                                 engine_.workspace.resolve_workspace_cached(), engine_.host.clock);
+    if (auto known = read_gateway_state(file, engine_.host.clock)) {
         status.gateway_state = std::move(known->state);
         status.gateway_sample_age_s = known->age_s;
         return;
     }
-    const platform::Command command = scripts_.engine_script_command(script, {"status"}, {}, stop);
-    const auto output = platform::run_with_timeout(host_.children, host_.clock, command, 30s, stop);
+    const platform::Command command = engine_.scripts.engine_script_command(script, {"status"}, {}, stop);
+    const auto output = platform::run_with_timeout(engine_.host.children, engine_.host.clock, command, 30s, stop);
     if (!output || !output->exit.success()) return;
     const std::string text = common::to_utf8(output->out);
     const auto value_of = [&](std::string_view name) -> std::string_view {
@@ -189,36 +173,36 @@ void ConsoleStatusBuilder::add_gateway_state(ConsoleStatus& status, std::stop_to
 }
 
 ConsoleStatus ConsoleStatusBuilder::core_status_report(ConsoleStatus status, common::Duration age) {
-    const ConfigScript::Memo memo(config_);
-    const Path workspace = workspace_.resolve_workspace_cached();
-    const CoreRuntime runtime = preferences_.read_core_runtime().value_or(CoreRuntime::claude);
+    const ConfigScript::Memo memo(engine_.config);
+    const Path workspace = engine_.workspace.resolve_workspace_cached();
+    const CoreRuntime runtime = engine_.preferences.core_runtime();
     if (auto& sample_age = status.gateway_sample_age_s) {
         const auto more = static_cast<uint64_t>(std::chrono::floor<std::chrono::seconds>(age).count());
         *sample_age += std::min(more, UINT64_MAX - *sample_age);
     }
-    if (const auto sign_in = sign_in_.cached_core_sign_in()) {
+    if (const auto sign_in = engine_.sign_in.cached_core_sign_in()) {
         status.claude_authed = sign_in->logged_in;
         status.claude_account = sign_in->email;
     }
     apply_core_prereq_reason(status, runtime);
-    if (status.core_running) add_core_activity(status, workspace, host_.clock);
-    add_quota(status, read_core_status(workspace, runtime, host_.clock));
+    if (status.core_running) add_core_activity(status, workspace, engine_.host.clock);
+    add_quota(status, read_core_status(workspace, runtime, engine_.host.clock));
     const auto model = runtime == CoreRuntime::claude ? model_.read_current_model(workspace) : std::nullopt;
     status.model_alias = normalize_model_choice(model.value_or("")).value_or("default");
     if (status.gateway_state)
-        status.gateway_reenroll =
-            read_gateway_reenrolment(active_gateway_status_path(layout_.data_dir(), workspace, host_.clock));
+        status.gateway_reenroll = read_gateway_reenrolment(
+            active_gateway_status_path(engine_.layout.data_dir(), workspace, engine_.host.clock));
     write_onboarding_rows(workspace, status);
     return status;
 }
 
 void ConsoleStatusBuilder::apply_core_prereq_reason(ConsoleStatus& status, CoreRuntime runtime) {
-    status.core_refusal_reason = core_state_.read_core_refusal_reason();
-    status.core_refusal_detail = core_state_.read_core_refusal_detail();
-    const auto reason = core_state_.core_prereq_reason();
+    status.core_refusal_reason = engine_.core_state.read_core_refusal_reason();
+    status.core_refusal_detail = engine_.core_state.read_core_refusal_detail();
+    const auto reason = engine_.core_state.core_prereq_reason();
     if (status.core_running || !reason || reason->first != runtime) return;
-    if (reason->second == "missing-" + std::string(name_of(runtime)) && cli_store_.verify_private_cli(runtime))
-        core_state_.clear_core_prereq_reason();  // it has been installed since
+    if (reason->second == "missing-" + std::string(name_of(runtime)) && engine_.cli_store.verify_private_cli(runtime))
+        engine_.core_state.clear_core_prereq_reason();  // it has been installed since
     else
         status.core_prereq_reason = reason->second;
 }
@@ -229,7 +213,7 @@ void ConsoleStatusBuilder::write_onboarding_rows(const Path& workspace, const Co
     std::pair rows(workspace, common::write_json(document));
     std::scoped_lock lock(rows_mutex_);
     if (rows == written_rows_) return;
-    document.set("updated_at", host_.clock.unix_ms() / 1000);
+    document.set("updated_at", engine_.host.clock.unix_ms() / 1000);
     if (platform::write_file_atomic(workspace / "state/onboarding-status.json", common::write_json(document)))
         written_rows_ = std::move(rows);
 }

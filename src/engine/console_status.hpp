@@ -10,17 +10,16 @@
 #include <string>
 #include <utility>
 
-#include "engine/cli_store.hpp"
+#include "common/clock.hpp"
+#include "common/record.hpp"
 #include "engine/core_model.hpp"
 #include "engine/core_session.hpp"
-#include "engine/core_sign_in.hpp"
-#include "engine/core_state.hpp"
 #include "engine/gateway_status.hpp"
-#include "engine/scripts.hpp"
-#include "engine/workspace.hpp"
-#include "state/addresses.hpp"
+#include "state/core_runtime.hpp"
 
 namespace engine {
+
+struct Engine;
 
 struct ConsoleStatus {
     bool core_running = false;
@@ -84,10 +83,7 @@ struct ConsoleStatus {
 
 class ConsoleStatusBuilder {
 public:
-    ConsoleStatusBuilder(platform::Host& host, const Layout& layout, ConfigScript& config, CoreSession& core,
-                         Workspace& workspace, Scripts& scripts, CoreState& core_state, const CliStore& cli_store,
-                         CoreSignIn& sign_in, CoreModel& model, const state::RuntimePreferences& preferences,
-                         const state::Addresses& addresses);
+    explicit ConsoleStatusBuilder(Engine& engine) : engine_(engine) {}
 
     ConsoleStatus build_console_status(std::stop_token stop);
 
@@ -100,18 +96,8 @@ private:
     void apply_core_prereq_reason(ConsoleStatus& status, state::CoreRuntime runtime);
     void write_onboarding_rows(const std::filesystem::path& workspace, const ConsoleStatus& status);
 
-    platform::Host& host_;
-    const Layout& layout_;
-    ConfigScript& config_;
-    CoreSession& core_;
-    Workspace& workspace_;
-    Scripts& scripts_;
-    CoreState& core_state_;
-    const CliStore& cli_store_;
-    CoreSignIn& sign_in_;
-    CoreModel& model_;
-    const state::RuntimePreferences& preferences_;
-    const state::Addresses& addresses_;
+    Engine& engine_;
+    CoreModel model_;
 
     std::mutex rows_mutex_;  // held from the comparison to the end of the writing
     std::pair<std::filesystem::path, std::string> written_rows_;

@@ -50,7 +50,7 @@ bool CoreSignIn::is_recent(const std::optional<Answer>& answer) const {
 }
 
 std::optional<CliAuthStatus> CoreSignIn::cached_core_sign_in() {
-    const CoreRuntime runtime = preferences_.read_core_runtime().value_or(CoreRuntime::claude);
+    const CoreRuntime runtime = preferences_.core_runtime();
     if (cli_store_.installing() || !cli_store_.verify_private_cli(runtime)) {
         clear_core_sign_in_cache();
         return std::nullopt;
@@ -61,7 +61,7 @@ std::optional<CliAuthStatus> CoreSignIn::cached_core_sign_in() {
 }
 
 void CoreSignIn::refresh(std::stop_token stop) {
-    const CoreRuntime runtime = preferences_.read_core_runtime().value_or(CoreRuntime::claude);
+    const CoreRuntime runtime = preferences_.core_runtime();
     if (!is_recent(known_answer(runtime))) (void)cached_cli_auth_status(runtime, std::move(stop));
 }
 

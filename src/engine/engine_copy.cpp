@@ -18,16 +18,17 @@
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/engine_processes.hpp"
-#include "engine/tar_archive.hpp"
 #include "platform/descriptor.hpp"
 #include "platform/files.hpp"
 #include "platform/paths.hpp"
+#include "platform/tar_archive.hpp"
 
 namespace engine {
 namespace {
 
 using common::fail;
 using common::Result;
+using platform::ArchiveEntry;
 using platform::Descriptor;
 using Path = std::filesystem::path;
 
@@ -211,7 +212,7 @@ Result<> unpack_runtime_archive(Refresh& refresh, const Path& archive) {
     const auto open = [&] { return Descriptor(::open(archive.c_str(), O_RDONLY | O_CLOEXEC)); };
     const Descriptor file = open();
     if (!file) return system_failure(errno);
-    TRY(std::vector<ArchiveEntry> entries, list_tar_archive(file.get()));
+    TRY(std::vector<ArchiveEntry> entries, platform::list_tar_archive(file.get()));
     for (ArchiveEntry& entry : entries) entry.path.insert(0, "runtime/");
     return refresh.write(entries, [&](const ArchiveEntry&) { return open(); });
 }

@@ -6,6 +6,7 @@
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/core_model.hpp"
+#include "engine/engine.hpp"
 #include "logging/page_text.hpp"
 
 namespace engine {
@@ -55,23 +56,15 @@ Result<std::string> switch_message(std::optional<int> exit_code, const std::stri
 
 }  // namespace
 
-ModelSwitch::ModelSwitch(platform::Children& children, const state::RuntimePreferences& preferences,
-                         Workspace& workspace, Scripts& scripts, std::function<void()> changed)
-    : children_(children),
-      preferences_(preferences),
-      workspace_(workspace),
-      scripts_(scripts),
-      changed_(std::move(changed)) {}
-
 Result<std::string> ModelSwitch::run_switch_model(const std::string& alias, std::stop_token stop) {
-    const CoreRuntime runtime = preferences_.read_core_runtime().value_or(CoreRuntime::claude);
+    const CoreRuntime runtime = engine_.preferences.core_runtime();
     const auto accepted = validate_model_alias(runtime, alias);
     if (!accepted) return fail(not_accepted);
     const std::string& model = *accepted;
-    const auto run =
-        children_.run(scripts_.checkout_script_command(workspace_.resolve_core_dir(), "scripts/switch-model.sh",
-                                                       {model, "--confirm"}, stop),
-                      stop);
+    const auto run = engine_.host.children.run(
+        engine_.scripts.checkout_script_command(engine_.workspace.resolve_core_dir(), "scripts/switch-model.sh",
+                                                {model, "--confirm"}, stop),
+        stop);
     if (!run) {
         const bool has_started = run.error().kind == common::ErrorKind::stopped;
         return fail((has_started ? "switch task failed: " : "could not start switch-model.sh: ") + run.error().text);

@@ -6,25 +6,21 @@
 #include <string>
 
 #include "commands/table.hpp"
-#include "engine/scripts.hpp"
-#include "state/runtime_preferences.hpp"
 
 namespace engine {
+
+struct Engine;
 
 class ModelSwitch {
 public:
     // `changed` is called after each run of the script, whatever came of it: the core's status may be another now.
-    ModelSwitch(platform::Children& children, const state::RuntimePreferences& preferences, Workspace& workspace,
-                Scripts& scripts, std::function<void()> changed);
+    ModelSwitch(Engine& engine, std::function<void()> changed) : engine_(engine), changed_(std::move(changed)) {}
 
     // A sentence for the user, as is the failure. Claude Code takes "opus", "opus-1m" or a model's full name.
     common::Result<std::string> run_switch_model(const std::string& alias, std::stop_token stop);
 
 private:
-    platform::Children& children_;
-    const state::RuntimePreferences& preferences_;
-    Workspace& workspace_;
-    Scripts& scripts_;
+    Engine& engine_;
     const std::function<void()> changed_;
 };
 

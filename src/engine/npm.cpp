@@ -4,20 +4,21 @@
 
 #include "common/print.hpp"
 #include "common/text.hpp"
+#include "engine/engine.hpp"
 
 namespace engine {
 
-std::optional<NpmCommand> npm_cli_command(platform::Host& host, const Layout& layout, Bash& bash,
-                                          std::stop_token stop) {
-    if (const auto node = layout.packaged_node_path()) {
+std::optional<NpmCommand> npm_cli_command(Engine& engine, std::stop_token stop) {
+    if (const auto node = engine.layout.packaged_node_path()) {
         const std::filesystem::path script = node->parent_path().parent_path() / "lib/node_modules/npm/bin/npm-cli.js";
         std::error_code ignored;
         if (std::filesystem::exists(script, ignored)) return NpmCommand{*node, {script}, node->parent_path()};
     }
-    const platform::Command question{.program = bash.find_git_bash(),
+    const platform::Command question{.program = engine.bash.find_git_bash(),
                                      .arguments = {"-lc", "command -v npm"},
-                                     .environment = {{"PATH", layout.engine_path_env()}}};
-    const auto answer = platform::run_with_timeout(host.children, host.clock, question, std::chrono::seconds(10), stop);
+                                     .environment = {{"PATH", engine.layout.engine_path_env()}}};
+    const auto answer =
+        platform::run_with_timeout(engine.host.children, engine.host.clock, question, std::chrono::seconds(10), stop);
     if (!answer || !answer->exit.success()) return std::nullopt;
     const std::string program(common::trim(common::to_utf8(answer->out)));
     if (program.empty() || program.contains("/engine/runtime/node/")) return std::nullopt;

@@ -7,11 +7,11 @@
 #include <string>
 #include <vector>
 
-#include "engine/bash.hpp"
-#include "engine/layout.hpp"
 #include "platform/host.hpp"
 
 namespace engine {
+
+struct Engine;
 
 struct NpmCommand {
     std::string program;
@@ -20,7 +20,7 @@ struct NpmCommand {
     bool found_on_path = false;                   // false for the one that comes with the engine
 };
 
-std::optional<NpmCommand> npm_cli_command(platform::Host& host, const Layout& layout, Bash& bash, std::stop_token stop);
+std::optional<NpmCommand> npm_cli_command(Engine& engine, std::stop_token stop);
 std::string npm_global_prefix(const platform::Host& host);
 
 }  // namespace engine

@@ -2,6 +2,8 @@
 
 #include "common/print.hpp"
 #include "common/text.hpp"
+#include "engine/agent_control.hpp"
+#include "engine/engine.hpp"
 #include "platform/paths.hpp"
 
 namespace engine {
@@ -37,10 +39,10 @@ struct CodexAppServerStatus {
     }
 };
 
-ActiveRuntime get_active_runtime(const RuntimePreferences& preferences, Workspace& workspace) {
-    const auto core_path = preferences.read_runtime_core_path();
+ActiveRuntime get_active_runtime(Engine& engine) {
+    const auto core_path = engine.preferences.read_runtime_core_path();
     return {.core_path = core_path,
-            .workspace = common::to_utf8(workspace.resolve_workspace_cached().native()),
+            .workspace = common::to_utf8(engine.workspace.resolve_workspace_cached().native()),
             .source = core_path && is_engine_checkout(*core_path) ? "explicit" : "bundled"};
 }
 
@@ -70,7 +72,7 @@ Result<> set_active_core_path(RuntimePreferences& preferences, const platform::F
 }
 
 std::string core_runtime_name(const RuntimePreferences& preferences) {
-    return std::string(name_of(preferences.read_core_runtime().value_or(CoreRuntime::claude)));
+    return std::string(name_of(preferences.core_runtime()));
 }
 
 Result<std::string> set_core_runtime(RuntimePreferences& preferences, const std::string& name) {
@@ -98,36 +100,35 @@ struct Switch {
 
 }  // namespace
 
-void add_runtime_commands(commands::Table& table, RuntimePreferences& preferences, Workspace& workspace,
-                          const platform::Folders& folders,
-                          std::function<Result<std::string>(std::string reason)> request_core_restart) {
+void add_runtime_commands(commands::Table& table, Engine& engine, AgentControl& control) {
     const std::string in_order = "runtime preferences";
+    RuntimePreferences& preferences = engine.preferences;
 
-    table.add("get_active_runtime", {}, [&] { return get_active_runtime(preferences, workspace); });
+    table.add("get_active_runtime", {}, [&] { return get_active_runtime(engine); });
     table.add(
         "set_active_core_path", {"path"},
         [&](const std::optional<std::string>& path) -> Result<ActiveRuntime> {
-            CHECK(set_active_core_path(preferences, folders, path.value_or("")));
-            workspace.invalidate_workspace_cache();
-            return get_active_runtime(preferences, workspace);
+            CHECK(set_active_core_path(preferences, engine.host.folders, path.value_or("")));
+            engine.workspace.invalidate_workspace_cache();
+            return get_active_runtime(engine);
         },
         in_order);
 
-    table.add("get_core_runtime", {}, [&] { return core_runtime_name(preferences); });
+    table.add("get_core_runtime", {}, [&preferences] { return core_runtime_name(preferences); });
     table.add(
-        "set_core_runtime", {"runtime"}, [&](const std::string& name) { return set_core_runtime(preferences, name); },
-        in_order);
+        "set_core_runtime", {"runtime"},
+        [&preferences](const std::string& name) { return set_core_runtime(preferences, name); }, in_order);
 
-    table.add("get_codex_app_server", {}, [&] { return get_codex_app_server(preferences); });
+    table.add("get_codex_app_server", {}, [&preferences] { return get_codex_app_server(preferences); });
     table.add(
         "set_codex_app_server", {"enabled"},
-        [&, request_core_restart = std::move(request_core_restart)](bool enabled) -> Result<CodexAppServerStatus> {
+        [&preferences, &control](bool enabled, std::stop_token stop) -> Result<CodexAppServerStatus> {
             std::optional<std::string> report;
             if (enabled != preferences.is_enabled(RuntimeSwitch::codex_app_server)) {
                 CHECK(preferences.set_enabled(RuntimeSwitch::codex_app_server, enabled));
                 common::print_error(std::string("core-runtime: codex app-server ") + (enabled ? "on" : "off"));
                 if (preferences.read_core_runtime() == CoreRuntime::codex) {
-                    TRY(report, request_core_restart("codex-app-server"));
+                    TRY(report, control.restart_core({"codex-app-server"}, stop));
                 }
             }
             CodexAppServerStatus status = get_codex_app_server(preferences);

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "commands/table.hpp"
-#include "engine/workspace.hpp"
+#include "engine/engine.hpp"
 #include "platform/files.hpp"
 #include "platform/paths.hpp"
 #include "platform/processes.hpp"
@@ -115,17 +115,17 @@ bool other_process_mentions(std::string_view text) {
     });
 }
 
-void add_status_commands(commands::Table& table, Workspace& workspace, const platform::Host& host,
-                         std::string app_session_id) {
+void add_status_commands(commands::Table& table, Engine& engine) {
     table.add("services_status", {},
-              [&] { return read_services_status(workspace.resolve_workspace_cached(), host.clock); });
-    table.add("supervisor_status", {}, [&, app_session_id = std::move(app_session_id)] {
-        const std::filesystem::path folder = workspace.resolve_workspace_cached();
-        return supervisor_service_rows(read_supervisor_status_file(folder), read_services_status(folder, host.clock),
-                                       host.clock.unix_ms(), app_session_id);
+              [&] { return read_services_status(engine.workspace.resolve_workspace_cached(), engine.host.clock); });
+    table.add("supervisor_status", {}, [&] {
+        const std::filesystem::path folder = engine.workspace.resolve_workspace_cached();
+        const common::Clock& clock = engine.host.clock;
+        return supervisor_service_rows(read_supervisor_status_file(folder), read_services_status(folder, clock),
+                                       clock.unix_ms(), engine.app_session_id);
     });
     table.add("core_supervisor_status", {},
-              [&] { return read_core_supervisor_status(workspace.resolve_workspace_cached()); });
+              [&] { return read_core_supervisor_status(engine.workspace.resolve_workspace_cached()); });
 }
 
 }  // namespace engine

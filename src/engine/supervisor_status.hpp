@@ -17,13 +17,10 @@
 namespace commands {
 class Table;
 }
-namespace platform {
-struct Host;
-}
 
 namespace engine {
 
-class Workspace;
+struct Engine;
 
 // services-status.json: what probes have found. Times are seconds since 1970.
 struct ServiceEntry {
@@ -304,7 +301,6 @@ std::optional<CoreSupervisorStatus> read_core_supervisor_status(const std::files
 // Whether the command line of another process contains the text.
 bool other_process_mentions(std::string_view text);
 
-void add_status_commands(commands::Table& table, Workspace& workspace, const platform::Host& host,
-                         std::string app_session_id);
+void add_status_commands(commands::Table& table, Engine& engine);
 
 }  // namespace engine

@@ -4,6 +4,7 @@
 
 #include "common/print.hpp"
 #include "common/text.hpp"
+#include "engine/engine.hpp"
 #include "platform/folders.hpp"
 #include "platform/paths.hpp"
 
@@ -23,15 +24,15 @@ struct OssCoreInfo {
     }
 };
 
-std::optional<OssCoreInfo> detect_oss_core(CoreSession& core, ConfigScript& config, const Layout& layout) {
-    const auto checkout = core.core_pane_path();
+std::optional<OssCoreInfo> detect_oss_core(Engine& engine) {
+    const auto checkout = engine.core.core_pane_path();
     if (!checkout) return std::nullopt;
-    if (platform::lies_inside(*checkout, layout.data_dir())) {
+    if (platform::lies_inside(*checkout, engine.layout.data_dir())) {
         common::print_error("detect-oss-core: ignoring core at " + *checkout +
                             " — inside the app data dir (our own bundled engine, not external)");
         return std::nullopt;
     }
-    const auto workspace = config.config_script_value(*checkout, {"workspace"});
+    const auto workspace = engine.config.config_script_value(*checkout, {"workspace"});
     return workspace ? std::optional(OssCoreInfo{*checkout, *workspace}) : std::nullopt;
 }
 
@@ -49,8 +50,8 @@ bool is_named(std::string_view command, std::string_view session) {
 
 }  // namespace
 
-void add_user_run_core_commands(commands::Table& table, CoreSession& core, ConfigScript& config, const Layout& layout) {
-    table.add("detect_oss_core", {}, [&] { return detect_oss_core(core, config, layout); });
+void add_user_run_core_commands(commands::Table& table, Engine& engine) {
+    table.add("detect_oss_core", {}, [&] { return detect_oss_core(engine); });
 }
 
 std::string_view program_name(std::string_view command) {

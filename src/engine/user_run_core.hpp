@@ -9,14 +9,15 @@
 #include <vector>
 
 #include "commands/table.hpp"
-#include "engine/core_session.hpp"
 #include "platform/processes.hpp"
 #include "state/core_runtime.hpp"
 
 namespace engine {
 
+struct Engine;
+
 // `detect_oss_core`: finds the checkout of the engine from which the user runs a core of his own.
-void add_user_run_core_commands(commands::Table& table, CoreSession& core, ConfigScript& config, const Layout& layout);
+void add_user_run_core_commands(commands::Table& table, Engine& engine);
 
 // The file name of the program, which ends where the options begin; its folder may hold blanks.
 std::string_view program_name(std::string_view command);

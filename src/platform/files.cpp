@@ -10,10 +10,10 @@
 #include <condition_variable>
 #include <cstring>
 #include <mutex>
-#include <regex>
 #include <set>
 
 #include "common/print.hpp"
+#include "common/text.hpp"
 #include "platform/descriptor.hpp"
 
 namespace platform {
@@ -67,15 +67,17 @@ void remove_leftovers(const Path& target) {
         std::scoped_lock lock(mutex);
         if (!seen.insert(target).second) return;
     }
-    static const std::regex ending(R"(([0-9]{1,7})\.[0-9]+\.tmp)");
     const std::string start = target.filename().native() + ".";
     std::error_code error;
     for (std::filesystem::directory_iterator entry(target.parent_path(), error), end; !error && entry != end;
          entry.increment(error)) {
         const std::string name = entry->path().filename();
-        std::cmatch writer;
-        if (!name.starts_with(start) || !std::regex_match(&name[start.size()], writer, ending)) continue;
-        if (::kill(std::stoi(writer[1]), 0) != 0 && errno == ESRCH) ::unlink(entry->path().c_str());
+        if (!name.starts_with(start)) continue;
+        // The writer's process, a number and "tmp".
+        const auto parts = common::split(std::string_view(name).substr(start.size()), '.');
+        if (parts.size() != 3 || !common::parse_unsigned(parts[1]) || parts[2] != "tmp") continue;
+        const auto writer = static_cast<pid_t>(common::parse_unsigned(parts[0]).value_or(0));
+        if (writer > 0 && ::kill(writer, 0) != 0 && errno == ESRCH) ::unlink(entry->path().c_str());
     }
 }
 

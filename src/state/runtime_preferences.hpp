@@ -26,8 +26,9 @@ public:
     std::filesystem::path path() const { return folders_.app_data_dir() / "runtime.json"; }
 
     std::optional<std::string> read_runtime_core_path() const;  // an engine checkout of the user's own
-    std::optional<CoreRuntime> read_core_runtime() const;       // none counts as Claude wherever one is needed
-    bool is_enabled(RuntimeSwitch which) const;                 // unless switched off
+    std::optional<CoreRuntime> read_core_runtime() const;       // none until the user has chosen
+    CoreRuntime core_runtime() const { return read_core_runtime().value_or(CoreRuntime::claude); }
+    bool is_enabled(RuntimeSwitch which) const;  // unless switched off
 
     common::Result<> set_core_path(const std::optional<std::string>& path);
     common::Result<> set_core_runtime(CoreRuntime runtime);

@@ -6,6 +6,7 @@
 
 #include "common/print.hpp"
 #include "common/text.hpp"
+#include "engine/engine.hpp"
 #include "logging/page_text.hpp"
 #include "supervision/restart_outcome.hpp"
 
@@ -21,60 +22,43 @@ constexpr auto longest_run = 420s;
 
 }  // namespace
 
-CoreRestart::CoreRestart(platform::Host& host, const engine::Layout& layout, engine::Scripts& scripts,
-                         engine::CoreState& core_state, engine::CoreSignIn& sign_in, CoreCliCheck& cli_check,
-                         state::RuntimePreferences& preferences, LaunchLock& lock, ScriptRunner& runner,
-                         Sidecar& sidecar)
-    : host_(host),
-      layout_(layout),
-      scripts_(scripts),
-      core_state_(core_state),
-      sign_in_(sign_in),
-      cli_check_(cli_check),
-      preferences_(preferences),
-      lock_(lock),
-      runner_(runner),
-      sidecar_(sidecar) {}
-
 common::Result<std::string> CoreRestart::request_core_restart(const std::optional<std::string>& reason,
                                                               std::stop_token stop) {
-    return run_core_restart("restart-core", logging::on_one_line(reason.value_or("unspecified")), std::move(stop));
+    return run_core_restart("restart-core", {logging::on_one_line(reason.value_or("unspecified"))}, std::move(stop));
 }
 
-common::Result<std::string> CoreRestart::run_core_restart(const std::string& verb, const std::string& reason,
-                                                          std::stop_token stop,
-                                                          const std::function<bool()>& is_still_needed,
-                                                          const std::string& label) {
-    const auto script = layout_.resolve_engine_resource(control_script);
+common::Result<std::string> CoreRestart::run_core_restart(const std::string& verb, const engine::CoreRestartWish& wish,
+                                                          std::stop_token stop) {
+    const auto script = engine_.layout.resolve_engine_resource(control_script);
     if (!script) return fail("engine control script not bundled (chat-only build)", common::ErrorKind::not_found);
 
-    RestartTimeline timeline(host_.clock);
+    RestartTimeline timeline(engine_.host.clock);
     TRY(LaunchLock::Guard guard, lock_.acquire_launch_lock_or_refuse(stop));
     if (const auto waited = timeline.mark("launch-lock"); waited > 50ms)
         print_error(fmt::format("core-restart: waited {}ms for an in-flight launcher run to finish", waited.count()));
-    if (is_still_needed && !is_still_needed()) return "the core is up already";
+    if (wish.is_still_needed && !wish.is_still_needed()) return "the core is up already";
 
     // Without the failure's kind, which would be taken for one of the restart's.
-    if (const auto outcome = cli_check_.core_cli_check(label, stop); !outcome) return fail(outcome.error().text);
-    sign_in_.clear_core_sign_in_cache();
+    if (const auto outcome = cli_check_.core_cli_check(wish.label, stop); !outcome) return fail(outcome.error().text);
+    engine_.sign_in.clear_core_sign_in_cache();
     timeline.mark("cli-check");
 
     const platform::Command command = control_command(*script, verb, guard, stop);
     timeline.mark("env");
     print_error(timeline.summary());
 
-    print_error(fmt::format("core-restart: start reason={} verb={} socket={} ctl={}", reason, verb,
-                            layout_.tmux_socket().native(), script->native()));
+    print_error(fmt::format("core-restart: start reason={} verb={} socket={} ctl={}", wish.reason, verb,
+                            engine_.layout.tmux_socket().native(), script->native()));
     std::vector<std::string> lines;
     const auto on_line = [&](platform::Stream, std::string_view line) {
         if (line.empty()) return;
         print_error(fmt::format("core-restart: {}", line));
-        core_state_.start_cli_refusal_message(line);
+        engine_.core_state.start_cli_refusal_message(line);
         lines.emplace_back(line);
     };
-    const common::Instant start = host_.clock.now();
+    const common::Instant start = engine_.host.clock.now();
     const ScriptRun run = runner_.run(command, longest_run, on_line, stop, &guard, "core-restart");
-    const auto ms = std::chrono::duration_cast<std::chrono::milliseconds>(host_.clock.now() - start).count();
+    const auto ms = std::chrono::duration_cast<std::chrono::milliseconds>(engine_.host.clock.now() - start).count();
     switch (run.end) {
         case ScriptRun::End::exited: break;
         case ScriptRun::End::not_started:
@@ -97,7 +81,7 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
     const bool succeeded = run.exit_code == 0;
     print_error(fmt::format("core-restart: outcome={} exit={} ms={} lines={}", succeeded ? "ok" : "failed",
                             exit_code_text(run.exit_code), ms, lines.size()));
-    if (!succeeded) return fail(summarize_core_restart_failure(run.exit_code, lines, reason));
+    if (!succeeded) return fail(summarize_core_restart_failure(run.exit_code, lines, wish.reason));
 
     if (const auto outcome = sidecar_.spawn_sidecar_supervisor(Sidecar::CoreLaunch::forbidden); outcome)
         print_error("core-restart: sidecar re-fire ok");
@@ -108,19 +92,19 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
 }
 
 void CoreRestart::run_ctl_script(const std::string& action, const std::string& label, std::stop_token stop) {
-    const auto script = layout_.resolve_engine_resource(control_script);
+    const auto script = engine_.layout.resolve_engine_resource(control_script);
     if (!script) return print_error("tray-ops: " + label + ": control script not bundled");
     auto guard = lock_.acquire_launch_lock_or_refuse(stop);
     if (!guard) {
-        (void)host_.desktop.notify(label, guard.error().text);
+        (void)engine_.host.desktop.notify(label, guard.error().text);
         return;
     }
 
     const bool restarts_core = action == "restart-all" || action == "restart-core";
-    if (restarts_core) sign_in_.clear_core_sign_in_cache();
+    if (restarts_core) engine_.sign_in.clear_core_sign_in_cache();
     std::string errors;
     const auto on_line = [&](platform::Stream stream, std::string_view line) {
-        if (restarts_core) core_state_.start_cli_refusal_message(line);
+        if (restarts_core) engine_.core_state.start_cli_refusal_message(line);
         if (stream == platform::Stream::error) errors.append(line) += '\n';
     };
     const ScriptRun run =
@@ -140,18 +124,18 @@ void CoreRestart::run_ctl_script(const std::string& action, const std::string& l
         case ScriptRun::End::stopped: return;
     }
     print_error("tray-ops: " + label + ": " + outcome);
-    (void)host_.desktop.notify(label, outcome);
+    (void)engine_.host.desktop.notify(label, outcome);
 }
 
 platform::Command CoreRestart::control_command(const std::filesystem::path& script, const std::string& verb,
                                                const LaunchLock::Guard& guard, std::stop_token stop) {
     platform::ChildEnvPairs extra;
     if (auto held = lock_.engine_launch_lock(guard)) extra.push_back(*std::move(held));
-    return scripts_.engine_script_command(script, {verb}, std::move(extra), std::move(stop));
+    return engine_.scripts.engine_script_command(script, {verb}, std::move(extra), std::move(stop));
 }
 
 void CoreRestart::record_core_state(const ScriptRun& run) {
-    core_state_.record_core_state(preferences_.read_core_runtime().value_or(state::CoreRuntime::claude), run.exit_code);
+    engine_.core_state.record_core_state(engine_.preferences.core_runtime(), run.exit_code);
 }
 
 }  // namespace supervision

@@ -10,18 +10,7 @@
 #include <stop_token>
 #include <string>
 
-#include "common/tasks.hpp"
 #include "common/wait.hpp"
-#include "engine/bash.hpp"
-#include "engine/cli_store.hpp"
-#include "engine/config_script.hpp"
-#include "engine/core_session.hpp"
-#include "engine/core_sign_in.hpp"
-#include "engine/core_state.hpp"
-#include "engine/layout.hpp"
-#include "logging/boot_record.hpp"
-#include "platform/host.hpp"
-#include "state/runtime_preferences.hpp"
 #include "supervision/launch_lock.hpp"
 #include "supervision/sidecar.hpp"
 #include "supervision/supervision_loop.hpp"
@@ -38,10 +27,7 @@ public:
     };
 
     // From now on it also launches when somebody else has started the core, to supervise that.
-    EngineLaunch(platform::Host& host, common::Tasks& tasks, const engine::Layout& layout, engine::Bash& bash,
-                 engine::ConfigScript& config, engine::CoreSession& core, engine::CoreState& core_state,
-                 engine::CliStore& cli_store, engine::CoreSignIn& sign_in, state::RuntimePreferences& preferences,
-                 LaunchLock& lock, Sidecar& sidecar, SupervisionLoop& loop, logging::BootRecorder& boot, Shown shown);
+    EngineLaunch(engine::Engine& engine, LaunchLock& lock, Sidecar& sidecar, SupervisionLoop& loop, Shown shown);
 
     // For the program's start. Returns when the sidecar supervisor is there; the first time that takes minutes.
     void launch_packaged_engine(std::stop_token stop);
@@ -64,20 +50,10 @@ private:
     std::optional<std::string> core_update_restart_reason();
     void rearm_supervision_after_owner_start();
 
-    platform::Host& host_;
-    common::Tasks& tasks_;
-    const engine::Layout& layout_;
-    engine::Bash& bash_;
-    engine::ConfigScript& config_;
-    engine::CoreSession& core_;
-    engine::CoreState& core_state_;
-    engine::CliStore& cli_store_;
-    engine::CoreSignIn& sign_in_;
-    state::RuntimePreferences& preferences_;
+    engine::Engine& engine_;
     LaunchLock& lock_;
     Sidecar& sidecar_;
     SupervisionLoop& loop_;
-    logging::BootRecorder& boot_;
     const Shown shown_;
 
     common::FairMutex turn_;  // held from the beginning of a launch to the end of its supervision

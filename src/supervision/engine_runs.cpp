@@ -2,6 +2,7 @@
 
 #include "common/print.hpp"
 #include "common/text.hpp"
+#include "engine/engine.hpp"
 
 namespace supervision {
 
@@ -29,10 +30,10 @@ std::optional<int> EngineRuns::engine_supervisor_ensure(const std::filesystem::p
     platform::ChildEnvPairs extra;
     if (core == Core::restart_on_update) extra.emplace_back("KESTREL_CORE_RESTART_ON_UPDATE", "1");
     const auto on_line = [this](platform::Stream, std::string_view line) {
-        core_state_.start_cli_refusal_message(line);
+        engine_.core_state.start_cli_refusal_message(line);
         common::print_error("kestrel-engine: " + std::string(line));
     };
-    const platform::Command command = scripts_.engine_script_command(launch_script, {}, std::move(extra), stop);
+    const platform::Command command = engine_.scripts.engine_script_command(launch_script, {}, std::move(extra), stop);
     if (stop.stop_requested()) return std::nullopt;
     const ScriptRun run = runner_.run(command, 420s, on_line, program_ends, &*guard, "kestrel-supervisor");
     switch (run.end) {
@@ -59,7 +60,7 @@ std::optional<EngineProbeStatus> EngineRuns::engine_supervisor_status(const std:
         if (stream == platform::Stream::output) output.append(line) += '\n';
     };
     const ScriptRun run =
-        runner_.run(scripts_.engine_script_command(control_script, {"status"}, {}, stop), 30s, on_line, stop);
+        runner_.run(engine_.scripts.engine_script_command(control_script, {"status"}, {}, stop), 30s, on_line, stop);
     if (run.end == ScriptRun::End::out_of_time)
         common::print_error("kestrel-supervisor: status probe exceeded 30s — treating as unknown");
     if (run.end != ScriptRun::End::exited) return std::nullopt;

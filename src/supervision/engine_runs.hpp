@@ -4,8 +4,6 @@
 #include <optional>
 #include <string>
 
-#include "engine/core_state.hpp"
-#include "engine/scripts.hpp"
 #include "supervision/script_runner.hpp"
 
 namespace supervision {
@@ -19,8 +17,8 @@ EngineProbeStatus parse_gateway_state_line(std::string_view output);
 
 class EngineRuns {
 public:
-    EngineRuns(engine::Scripts& scripts, engine::CoreState& core_state, LaunchLock& lock, ScriptRunner& runner)
-        : scripts_(scripts), core_state_(core_state), lock_(lock), runner_(runner) {}
+    EngineRuns(engine::Engine& engine, LaunchLock& lock, ScriptRunner& runner)
+        : engine_(engine), lock_(lock), runner_(runner) {}
 
     enum class Core { keep, restart_on_update };
     // Runs the launcher under the launch lock, for seven minutes at most. Its exit code; none when it did not run or
@@ -32,8 +30,7 @@ public:
                                                               std::stop_token stop);
 
 private:
-    engine::Scripts& scripts_;
-    engine::CoreState& core_state_;
+    engine::Engine& engine_;
     LaunchLock& lock_;
     ScriptRunner& runner_;
 };

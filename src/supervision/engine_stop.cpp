@@ -1,6 +1,7 @@
 #include "supervision/engine_stop.hpp"
 
 #include "common/print.hpp"
+#include "engine/engine.hpp"
 #include "engine/engine_processes.hpp"
 #include "platform/files.hpp"
 
@@ -23,7 +24,7 @@ void EngineStop::leave_engine(AtQuit wish) {
         log("keep-core quit — leaving engine running; the next app launch adopts it");
     else
         teardown_engine("AppQuit");
-    boot_.finish();
+    engine_.boot.finish();
 }
 
 void EngineStop::stop_engine() { teardown_engine("EngineOnly"); }
@@ -31,9 +32,9 @@ void EngineStop::stop_engine() { teardown_engine("EngineOnly"); }
 void EngineStop::teardown_engine(const std::string& mode) {
     launch_.end_supervision();
     // Nobody starts a core behind our back.
-    const common::TimeLimit limit(host_.clock, 2s);
+    const common::TimeLimit limit(engine_.host.clock, 2s);
     const auto guard = lock_.acquire_launch_lock(1s, limit.token());
-    engine::stop_engine_processes(host_, layout_);
+    engine::stop_engine_processes(engine_.host, engine_.layout);
     log(mode + " teardown done (sidecar signalled, private tmux server killed, engine-copy sweep run)");
 }
 

@@ -4,7 +4,6 @@
 #include <functional>
 #include <string>
 
-#include "logging/boot_record.hpp"
 #include "platform/host.hpp"
 #include "supervision/engine_launch.hpp"
 
@@ -13,14 +12,8 @@ namespace supervision {
 class EngineStop {
 public:
     // `session_is_ending` tells whether the computer shuts down or logs its user off.
-    EngineStop(platform::Host& host, const engine::Layout& layout, EngineLaunch& launch, LaunchLock& lock,
-               logging::BootRecorder& boot, std::function<bool()> session_is_ending)
-        : host_(host),
-          layout_(layout),
-          launch_(launch),
-          lock_(lock),
-          boot_(boot),
-          session_is_ending_(std::move(session_is_ending)) {}
+    EngineStop(engine::Engine& engine, EngineLaunch& launch, LaunchLock& lock, std::function<bool()> session_is_ending)
+        : engine_(engine), launch_(launch), lock_(lock), session_is_ending_(std::move(session_is_ending)) {}
 
     enum class AtQuit { stop_engine, keep_engine, restart_program };
     // The last thing before the program's log is flushed. An engine that is kept is adopted by the next start.
@@ -31,11 +24,9 @@ public:
 private:
     void teardown_engine(const std::string& mode);
 
-    platform::Host& host_;
-    const engine::Layout& layout_;
+    engine::Engine& engine_;
     EngineLaunch& launch_;
     LaunchLock& lock_;
-    logging::BootRecorder& boot_;
     const std::function<bool()> session_is_ending_;
 };
 

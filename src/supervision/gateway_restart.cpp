@@ -1,11 +1,13 @@
 #include "supervision/gateway_restart.hpp"
 
 #include "common/text.hpp"
+#include "engine/engine.hpp"
 
 namespace supervision {
 namespace {
 
 using namespace std::chrono_literals;
+using engine::GatewayRestartOutcome;
 
 // With the launcher's codes 3 to 12 something is missing that a second run would miss, too.
 bool is_worth_another_run(std::optional<int> exit_code) { return exit_code && (exit_code < 3 || exit_code > 12); }
@@ -21,7 +23,7 @@ GatewayRestartOutcome GatewayRestart::restart_gateway(std::stop_token stop) {
     using enum GatewayRestartOutcome::Kind;
     const GatewayRestartOutcome stopped{unfinished, "gateway restart was broken off", common::ErrorKind::stopped};
 
-    const auto script = layout_.resolve_engine_resource("engine/kestrel-ctl.sh");
+    const auto script = engine_.layout.resolve_engine_resource("engine/kestrel-ctl.sh");
     if (!script) return {.kind = no_control_script, .error = common::ErrorKind::not_found};
     const auto guard = mutex_.lock(stop);
     if (!guard) return stopped;
@@ -31,8 +33,8 @@ GatewayRestartOutcome GatewayRestart::restart_gateway(std::stop_token stop) {
         const auto on_line = [&](platform::Stream stream, std::string_view line) {
             if (stream == platform::Stream::error && !line.empty()) last_line = common::trim(line);
         };
-        const ScriptRun run =
-            runner_.run(scripts_.engine_script_command(*script, {"restart-gateway"}, {}, stop), 420s, on_line, stop);
+        const ScriptRun run = runner_.run(engine_.scripts.engine_script_command(*script, {"restart-gateway"}, {}, stop),
+                                          420s, on_line, stop);
         switch (run.end) {
             case ScriptRun::End::exited: break;
             case ScriptRun::End::not_started: return {unfinished, "gateway kick failed to spawn: " + run.error};
@@ -43,7 +45,7 @@ GatewayRestartOutcome GatewayRestart::restart_gateway(std::stop_token stop) {
         }
         if (run.exit_code == 0) return {restarted};
         if (!is_first || !is_worth_another_run(run.exit_code)) return {failed, describe_exit(run.exit_code, last_line)};
-        if (!host_.clock.sleep(1500ms, stop)) return stopped;
+        if (!engine_.host.clock.sleep(1500ms, stop)) return stopped;
     }
 }
 

@@ -3,7 +3,8 @@
 #include <mutex>
 
 #include "common/print.hpp"
-#include "supervision/output_lines.hpp"
+#include "engine/engine.hpp"
+#include "platform/output_lines.hpp"
 
 namespace supervision {
 namespace {
@@ -27,8 +28,8 @@ public:
 private:
     std::mutex mutex_;
     ScriptRunner::OnLine on_line_;
-    OutputLines output_{[this](std::string_view line) { on_line_(platform::Stream::output, line); }};
-    OutputLines error_{[this](std::string_view line) { on_line_(platform::Stream::error, line); }};
+    platform::OutputLines output_{[this](std::string_view line) { on_line_(platform::Stream::output, line); }};
+    platform::OutputLines error_{[this](std::string_view line) { on_line_(platform::Stream::error, line); }};
 };
 
 }  // namespace
@@ -36,8 +37,8 @@ private:
 ScriptRun ScriptRunner::run(const platform::Command& command, common::Duration limit, OnLine on_line,
                             std::stop_token stop, LaunchLock::Guard* guard, const std::string& label) {
     const auto lines = std::make_shared<Lines>(std::move(on_line));
-    const common::TimeLimit time_limit(host_.clock, limit, std::move(stop));
-    auto started = host_.children.start(
+    const common::TimeLimit time_limit(engine_.host.clock, limit, std::move(stop));
+    auto started = engine_.host.children.start(
         command, [lines](platform::Stream stream, std::string_view text) { lines->receive(stream, text); });
     if (!started) return {.end = ScriptRun::End::not_started, .error = started.error().text};
 
@@ -48,7 +49,7 @@ ScriptRun ScriptRunner::run(const platform::Command& command, common::Duration l
 
     if (guard) {
         const auto file = std::make_shared<platform::Descriptor>(std::move(guard->file));
-        tasks_.run("late-script", [child, file, label](std::stop_token program_ends) {
+        engine_.tasks.run("late-script", [child, file, label](std::stop_token program_ends) {
             if (!child->wait(program_ends)) return;
             *file = platform::Descriptor();
             common::print_error(label + ": the timed-out run has exited; launch lock released");

@@ -6,9 +6,12 @@
 #include <optional>
 #include <string>
 
-#include "common/tasks.hpp"
-#include "platform/host.hpp"
+#include "platform/children.hpp"
 #include "supervision/launch_lock.hpp"
+
+namespace engine {
+struct Engine;
+}
 
 namespace supervision {
 
@@ -21,7 +24,7 @@ struct ScriptRun {
 
 class ScriptRunner {
 public:
-    ScriptRunner(platform::Host& host, common::Tasks& tasks) : host_(host), tasks_(tasks) {}
+    explicit ScriptRunner(engine::Engine& engine) : engine_(engine) {}
 
     // Gets each line without trailing blanks, from one thread at a time, and nothing after run() has returned.
     using OnLine = std::function<void(platform::Stream, std::string_view)>;
@@ -32,8 +35,7 @@ public:
                   LaunchLock::Guard* guard = nullptr, const std::string& label = {});
 
 private:
-    platform::Host& host_;
-    common::Tasks& tasks_;
+    engine::Engine& engine_;
 };
 
 std::string exit_code_text(std::optional<int> exit_code);  // "Some(1)" or "None", as log lines have it

@@ -6,8 +6,9 @@
 #include <mutex>
 
 #include "common/print.hpp"
+#include "engine/engine.hpp"
 #include "platform/descriptor.hpp"
-#include "supervision/output_lines.hpp"
+#include "platform/output_lines.hpp"
 #include "supervision/script_runner.hpp"
 
 namespace supervision {
@@ -61,42 +62,35 @@ public:
 private:
     const Descriptor file_;
     off_t size_ = 0;  // of what was read
-    OutputLines lines_{log};
+    platform::OutputLines lines_{log};
 };
 
 }  // namespace
 
-Sidecar::Sidecar(platform::Host& host, common::Tasks& tasks, const engine::Layout& layout, engine::Workspace& workspace,
-                 std::string app_session_id)
-    : host_(host),
-      tasks_(tasks),
-      layout_(layout),
-      workspace_(workspace),
-      app_session_id_(std::move(app_session_id)),
-      newest_(std::make_shared<Newest>()) {}
+Sidecar::Sidecar(engine::Engine& engine) : engine_(engine), newest_(std::make_shared<Newest>()) {}
 
 platform::Command Sidecar::command(const std::filesystem::path& script, CoreLaunch core_launch) {
-    const std::filesystem::path workspace = workspace_.resolve_workspace_cached();
+    const std::filesystem::path workspace = engine_.workspace.resolve_workspace_cached();
     platform::Command command{
         .program = "node",
         .arguments = {script},
-        .environment = {{"PATH", layout_.engine_path_env()},
-                        {"KESTREL_APP_SUPPORT", layout_.data_dir()},
+        .environment = {{"PATH", engine_.layout.engine_path_env()},
+                        {"KESTREL_APP_SUPPORT", engine_.layout.data_dir()},
                         {"KESTREL_PACKAGED", "1"},
                         {"KESTREL_SCREEN_ACCESS_STATUS", "granted"},
-                        {"KESTREL_APP_SESSION_ID", app_session_id_},
+                        {"KESTREL_APP_SESSION_ID", engine_.app_session_id},
                         {"KESTREL_NO_CORE", core_launch == CoreLaunch::allowed ? "0" : "1"},
                         {"WYF_CLOUD_SESSION_STDIN", "1"},
-                        {"WYF_PLUGIN_DIR", layout_.engine_dir() / "private-plugins"},
+                        {"WYF_PLUGIN_DIR", engine_.layout.engine_dir() / "private-plugins"},
                         {"WYF_AX_READ_BIN", ""},  // there is no program that reads selections
                         {"KESTREL_WORKSPACE_DIR", workspace},
                         {"WYF_STATE_DIR", workspace / "state"},
-                        {"KESTREL_RESOURCES_PATH", layout_.resources()}},
-        .output_file = layout_.data_dir() / "run/sidecar-output",
+                        {"KESTREL_RESOURCES_PATH", engine_.layout.resources()}},
+        .output_file = engine_.layout.data_dir() / "run/sidecar-output",
     };
     std::error_code ignored;
-    std::optional<std::filesystem::path> node = host_.environment.get("KESTREL_NODE");
-    if (!node || !std::filesystem::exists(*node, ignored)) node = layout_.packaged_node_path();
+    std::optional<std::filesystem::path> node = engine_.host.environment.get("KESTREL_NODE");
+    if (!node || !std::filesystem::exists(*node, ignored)) node = engine_.layout.packaged_node_path();
     if (node) {
         command.program = *node;
         command.environment.emplace_back("KESTREL_NODE", *node);
@@ -105,12 +99,12 @@ platform::Command Sidecar::command(const std::filesystem::path& script, CoreLaun
 }
 
 common::Result<> Sidecar::spawn_sidecar_supervisor(CoreLaunch core_launch) {
-    const auto script = layout_.resolve_engine_resource("engine/sidecar-supervisor.mjs");
+    const auto script = engine_.layout.resolve_engine_resource("engine/sidecar-supervisor.mjs");
     if (!script)
         return common::fail("engine/sidecar-supervisor.mjs not found (bundled or writable copy)",
                             common::ErrorKind::not_found);
 
-    const auto start = [&host = host_, &tasks = tasks_, newest = newest_,
+    const auto start = [&host = engine_.host, &tasks = engine_.tasks, newest = newest_,
                         command = command(*script, core_launch)](std::stop_token stop) {
         if (stop.stop_requested()) return;
         std::error_code ignored;
@@ -134,7 +128,7 @@ common::Result<> Sidecar::spawn_sidecar_supervisor(CoreLaunch core_launch) {
         });
     };
     // One after the other, so that the newest process is the one that gets the messages.
-    if (!tasks_.run_in_order("sidecar", "sidecar-start", start))
+    if (!engine_.tasks.run_in_order("sidecar", "sidecar-start", start))
         return common::fail("the program is ending", common::ErrorKind::stopped);
     return {};
 }
@@ -154,7 +148,7 @@ Sidecar::SendOutcome Sidecar::cloud_session_message(const std::optional<CloudSes
         message.set("session", std::move(content));
     }
     const int pid = newest_->child->id();
-    const common::TimeLimit limit(host_.clock, 5s);
+    const common::TimeLimit limit(engine_.host.clock, 5s);
     if (newest_->child->write(common::write_json(message) + "\n", limit.token()))
         return {.kind = sent, .pid = pid, .signed_in = session.has_value()};
 

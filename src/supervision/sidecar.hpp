@@ -8,10 +8,11 @@
 #include <string>
 
 #include "common/secret.hpp"
-#include "common/tasks.hpp"
-#include "engine/layout.hpp"
-#include "engine/workspace.hpp"
-#include "platform/host.hpp"
+#include "platform/children.hpp"
+
+namespace engine {
+struct Engine;
+}
 
 namespace supervision {
 
@@ -23,8 +24,7 @@ struct CloudSessionInfo {
 
 class Sidecar {
 public:
-    Sidecar(platform::Host& host, common::Tasks& tasks, const engine::Layout& layout, engine::Workspace& workspace,
-            std::string app_session_id);
+    explicit Sidecar(engine::Engine& engine);
 
     enum class CoreLaunch { forbidden, allowed };
     common::Result<> spawn_sidecar_supervisor(CoreLaunch core_launch);  // returns before the process exists
@@ -46,11 +46,7 @@ private:
 
     platform::Command command(const std::filesystem::path& script, CoreLaunch core_launch);
 
-    platform::Host& host_;
-    common::Tasks& tasks_;
-    const engine::Layout& layout_;
-    engine::Workspace& workspace_;
-    const std::string app_session_id_;
+    engine::Engine& engine_;
     const std::shared_ptr<Newest> newest_;  // shared with the tasks, which may end later
 };
 

@@ -6,12 +6,6 @@
 #include <optional>
 #include <string>
 
-#include "engine/core_state.hpp"
-#include "engine/workspace.hpp"
-#include "logging/boot_record.hpp"
-#include "platform/host.hpp"
-#include "shell/events.hpp"
-#include "state/runtime_preferences.hpp"
 #include "supervision/engine_runs.hpp"
 #include "supervision/gateway_restart.hpp"
 #include "supervision/sidecar.hpp"
@@ -20,9 +14,8 @@ namespace supervision {
 
 class SupervisionLoop {
 public:
-    SupervisionLoop(platform::Host& host, engine::Workspace& workspace, state::RuntimePreferences& preferences,
-                    engine::CoreState& core_state, EngineRuns& runs, GatewayRestart& gateway, Sidecar& sidecar,
-                    logging::BootRecorder& boot, shell::Events& events);
+    SupervisionLoop(engine::Engine& engine, EngineRuns& runs, GatewayRestart& gateway, Sidecar& sidecar)
+        : engine_(engine), runs_(runs), gateway_(gateway), sidecar_(sidecar) {}
 
     // Holds its thread until the stop request, or until something is missing without which no core can start. A
     // launcher that runs then is waited for, unless the program ends.
@@ -48,15 +41,10 @@ private:
     void kick_gateway(Course& course, std::stop_token stop);
     bool has_gateway_status_since(common::WallTime time);
 
-    platform::Host& host_;
-    engine::Workspace& workspace_;
-    state::RuntimePreferences& preferences_;
-    engine::CoreState& core_state_;
+    engine::Engine& engine_;
     EngineRuns& runs_;
     GatewayRestart& gateway_;
     Sidecar& sidecar_;
-    logging::BootRecorder& boot_;
-    shell::Events& events_;
 };
 
 }  // namespace supervision

@@ -8,6 +8,7 @@
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "common/time_text.hpp"
+#include "engine/engine.hpp"
 #include "engine/user_run_core.hpp"
 #include "platform/descriptor.hpp"
 #include "platform/files.hpp"
@@ -42,9 +43,9 @@ void append_to_own_file(const std::filesystem::path& path, const std::string& li
 
 common::Result<> CoreInput::run_tmux(const std::string& socket, std::vector<std::string> arguments,
                                      std::stop_token stop) {
-    TRY(const platform::Command command, core_.tmux_command(socket, std::move(arguments)));
+    TRY(const platform::Command command, engine_.core.tmux_command(socket, std::move(arguments)));
     TRY(const platform::Output output,
-        platform::run_with_timeout(host_.children, host_.clock, command, 5s, std::move(stop)));
+        platform::run_with_timeout(engine_.host.children, engine_.host.clock, command, 5s, std::move(stop)));
     if (output.exit.success()) return {};
     return fail("exit code: " + std::to_string(output.exit.code.value_or(-1)) + ": " +
                 std::string(common::trim(output.error)));
@@ -67,7 +68,7 @@ common::Result<> CoreInput::send_keys_to_pane(const std::string& socket, const s
         return fail("tmux send-keys" + reason);
     }
 
-    const auto in_mode = core_.ask_tmux(socket, {"display-message", "-p", "-t", pane, "#{pane_in_mode}"});
+    const auto in_mode = engine_.core.ask_tmux(socket, {"display-message", "-p", "-t", pane, "#{pane_in_mode}"});
     if (common::trim(in_mode.value_or("")) == "1") {
         print_error(label + ": pane in copy mode after send");
         cancel_copy_mode(socket, target);
@@ -80,28 +81,28 @@ common::Result<> CoreInput::send_keys_to_pane(const std::string& socket, const s
 }
 
 void CoreInput::cancel_copy_mode(const std::string& socket, const std::string& session) {
-    core_.ask_tmux(socket, {"copy-mode", "-q", "-t", engine::pane_argument(session)});
+    engine_.core.ask_tmux(socket, {"copy-mode", "-q", "-t", engine::pane_argument(session)});
 }
 
 void CoreInput::log_login(const std::string& message) {
-    std::string time = common::format_timestamp_ms(host_.clock.unix_ms());
+    std::string time = common::format_timestamp_ms(engine_.host.clock.unix_ms());
     time.replace(time.size() - 1, 1, "+00:00");
-    append_to_own_file(host_.folders.temporary_dir() / "kestrel-send-login.log", time + " " + message + "\n");
+    append_to_own_file(engine_.host.folders.temporary_dir() / "kestrel-send-login.log", time + " " + message + "\n");
     print_error(std::string(login_label) + ": " + message);
 }
 
 common::Result<> CoreInput::core_send_login(std::stop_token stop) {
-    const auto variable = host_.environment.get("KESTREL_TMUX_SOCKET");
-    log_login("invoked; discovered sockets = " + quoted_list(core_.discovered_tmux_sockets()) +
+    const auto variable = engine_.host.environment.get("KESTREL_TMUX_SOCKET");
+    log_login("invoked; discovered sockets = " + quoted_list(engine_.core.discovered_tmux_sockets()) +
               "; KESTREL_TMUX_SOCKET env = " + (variable ? "Some(" + quoted(*variable) + ")" : "None"));
-    const auto socket = core_.discover_core_socket().live;
+    const auto socket = engine_.core.discover_core_socket().live;
     if (!socket) {
         log_login("no live core on any discovered socket");
         return fail("core is not running");
     }
-    const std::string target = core_.core_agent_pane_target(*socket).value_or(std::string(engine::core_session));
-    log_login("socket=" + *socket + " target=" + target + " tmux=" + core_.tmux_binary(*socket));
-    if (core_.core_runtime_is_codex(*socket)) {
+    const std::string target = engine_.core.core_agent_pane_target(*socket).value_or(std::string(engine::core_session));
+    log_login("socket=" + *socket + " target=" + target + " tmux=" + engine_.core.tmux_binary(*socket));
+    if (engine_.core.core_runtime_is_codex(*socket)) {
         const std::string message =
             "This core runs on Codex, which has no /login; sign in from the sign-in panel instead.";
         log_login(message);
@@ -112,7 +113,7 @@ common::Result<> CoreInput::core_send_login(std::stop_token stop) {
         log_login("literal send failed: " + sent.error().text);
         return sent;
     }
-    host_.clock.sleep(120ms, stop);  // it must have taken the text as typed before it is told to go
+    engine_.host.clock.sleep(120ms, stop);  // it must have taken the text as typed before it is told to go
     if (auto sent = send_keys_to_pane(*socket, target, {"Enter"}, Keys::names, login_label, stop); !sent) {
         log_login("Enter send failed: " + sent.error().text);
         return sent;
@@ -123,9 +124,9 @@ common::Result<> CoreInput::core_send_login(std::stop_token stop) {
 }
 
 void CoreInput::answer_login_menu(const std::string& socket, const std::string& target, std::stop_token stop) {
-    for (int tries = 0; tries < 20 && host_.clock.sleep(150ms, stop); ++tries) {
+    for (int tries = 0; tries < 20 && engine_.host.clock.sleep(150ms, stop); ++tries) {
         const std::string screen =
-            core_.ask_tmux(socket, {"capture-pane", "-p", "-t", engine::pane_argument(target)}).value_or("");
+            engine_.core.ask_tmux(socket, {"capture-pane", "-p", "-t", engine::pane_argument(target)}).value_or("");
         if (!screen.contains("Select login method")) continue;
 
         std::vector<std::string> marked;
@@ -145,19 +146,20 @@ void CoreInput::answer_login_menu(const std::string& socket, const std::string& 
 bool CoreInput::terminal_input_suppressed(const std::string& socket, const std::string& session) {
     std::scoped_lock lock(mutex_);
     const auto known = verdicts_.find({socket, session});
-    if (known != verdicts_.end() && host_.clock.now() - known->second.since < 1s) return known->second.suppressed;
+    if (known != verdicts_.end() && engine_.host.clock.now() - known->second.since < 1s)
+        return known->second.suppressed;
     const auto decided = decide(socket, session);
     if (!decided) return known == verdicts_.end() || known->second.suppressed;
-    verdicts_[{socket, session}] = {*decided, host_.clock.now()};
+    verdicts_[{socket, session}] = {*decided, engine_.host.clock.now()};
     return *decided;
 }
 
 // None when tmux does not answer in time.
 std::optional<bool> CoreInput::decide(const std::string& socket, const std::string& session) {
     using enum engine::CoreSession::CodexProbe;
-    const std::filesystem::path workspace = workspace_.resolve_workspace_cached();
+    const std::filesystem::path workspace = engine_.workspace.resolve_workspace_cached();
     const bool has_seat = engine::codex_seat_host_exists(workspace, session);
-    const auto probe = core_.codex_session_probe(socket, session, has_seat);
+    const auto probe = engine_.core.codex_session_probe(socket, session, has_seat);
     if (!engine::is_worker_session(session)) return probe == unknown ? std::nullopt : std::optional(probe == yes);
     if (probe != no) return true;
     if (!has_seat) return false;

@@ -4,20 +4,23 @@
 
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
-#include "engine/core_session.hpp"
-#include "engine/workspace.hpp"
-#include "platform/host.hpp"
+#include "common/clock.hpp"
+#include "common/result.hpp"
+
+namespace engine {
+struct Engine;
+}
 
 namespace terminal {
 
 class CoreInput {
 public:
-    CoreInput(platform::Host& host, engine::CoreSession& core, engine::Workspace& workspace)
-        : host_(host), core_(core), workspace_(workspace) {}
+    explicit CoreInput(engine::Engine& engine) : engine_(engine) {}
 
     // Has Claude Code show its sign-in menu, and confirms the subscription where that is marked. What else the menu
     // offers is the user's to choose.
@@ -46,9 +49,7 @@ private:
     void log_login(const std::string& message);
     std::optional<bool> decide(const std::string& socket, const std::string& session);
 
-    platform::Host& host_;
-    engine::CoreSession& core_;
-    engine::Workspace& workspace_;
+    engine::Engine& engine_;
     std::mutex mutex_;
     std::map<std::pair<std::string, std::string>, Verdict> verdicts_;  // by socket and session
 };

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "common/print.hpp"
+#include "engine/engine.hpp"
 
 namespace terminal {
 namespace {
@@ -36,10 +37,10 @@ common::Result<uint64_t> CoreViewer::attach_core_terminal(shell::ChannelHandle o
         release(*viewer);
     }
 
-    const std::string socket = core == Core::external ? core_.shared_socket() : find_core();
+    const std::string socket = core == Core::external ? engine_.core.shared_socket() : find_core();
     TRY(auto terminal, start_client(socket, name, size));
     const auto viewer = std::make_shared<Viewer>(next_id_, name, socket, std::move(terminal), std::move(on_output));
-    if (!tasks_.run("core-terminal", [this, viewer](std::stop_token stop) { pump_output(*viewer, stop); }))
+    if (!engine_.tasks.run("core-terminal", [this, viewer](std::stop_token stop) { pump_output(*viewer, stop); }))
         return fail("the program is quitting");
     viewers_[name] = viewer;
     return next_id_++;
@@ -47,9 +48,9 @@ common::Result<uint64_t> CoreViewer::attach_core_terminal(shell::ChannelHandle o
 
 // The agent's status tells also of a core that runs elsewhere, and the page shows the one of which it tells.
 std::string CoreViewer::find_core() {
-    const auto [socket, agent_live] = core_.core_socket_info();
-    if (agent_live || core_.core_session_alive(socket)) return socket;
-    return core_.discover_core_socket().live.value_or(socket);
+    const auto [socket, agent_live] = engine_.core.core_socket_info();
+    if (agent_live || engine_.core.core_session_alive(socket)) return socket;
+    return engine_.core.discover_core_socket().live.value_or(socket);
 }
 
 common::Result<std::unique_ptr<platform::PseudoTerminal>> CoreViewer::start_client(const std::string& socket,
@@ -57,14 +58,14 @@ common::Result<std::unique_ptr<platform::PseudoTerminal>> CoreViewer::start_clie
                                                                                    platform::TerminalSize size) {
     const std::string target = engine::session_pane_target(session);
     const std::string whole_session = engine::pane_argument(target);
-    auto command = core_.tmux_command(socket, {"-T", terminal_features, "attach-session", "-t", whole_session});
+    auto command = engine_.core.tmux_command(socket, {"-T", terminal_features, "attach-session", "-t", whole_session});
     if (!command && command.error().kind == common::ErrorKind::not_found) return fail("core is not running");
     if (!command) return std::move(command).failure();
     command->environment.emplace_back("TERM", "xterm-256color");
     log("attach → " + command->program + " -S " + socket + " attach-session -t " + target);
 
     // The pane that the user wants to see, in the size of the terminal in which he looks.
-    const auto agent = session == engine::core_session ? core_.core_agent_pane_target(socket) : std::nullopt;
+    const auto agent = session == engine::core_session ? engine_.core.core_agent_pane_target(socket) : std::nullopt;
     const std::string window = agent ? agent->substr(0, agent->rfind('.')) : target + ":^";
     std::vector<std::string> preparation{"set-option",    "-t",     whole_session,
                                          "window-size",   "latest", ";",  //
@@ -72,9 +73,9 @@ common::Result<std::unique_ptr<platform::PseudoTerminal>> CoreViewer::start_clie
                                          "mouse",         "on",     ";",  //
                                          "select-window", "-t",     engine::pane_argument(window)};
     if (agent) preparation.insert(preparation.end(), {";", "select-pane", "-t", engine::pane_argument(*agent)});
-    core_.ask_tmux(socket, std::move(preparation));
+    engine_.core.ask_tmux(socket, std::move(preparation));
 
-    auto terminal = platform::PseudoTerminal::start(host_, *command, size, platform::Typing::keys);
+    auto terminal = platform::PseudoTerminal::start(engine_.host, *command, size, platform::Typing::keys);
     if (!terminal) log("attach spawn FAILED: " + terminal.error().text);
     return terminal;
 }
@@ -106,7 +107,7 @@ void CoreViewer::release(const Viewer& viewer) {
     if (found == viewers_.end() || found->second.get() != &viewer) return;
     found->second->stop.request_stop();
     viewers_.erase(found);
-    events_.emit("core-terminal-exit", viewer.session);
+    engine_.events.emit("core-terminal-exit", viewer.session);
 }
 
 common::Result<> CoreViewer::detach_core_terminal(std::optional<uint64_t> id, const Session& session) {
@@ -130,11 +131,12 @@ common::Result<> CoreViewer::resize_core_terminal(platform::TerminalSize size, c
 common::Result<> CoreViewer::write_core_terminal(const std::string& data, const Session& session) {
     TRY(const std::string name, engine::core_session_name(session));
     const ViewerHandle viewer = find(name);
-    if (input_.terminal_input_suppressed(viewer ? viewer->socket : core_.core_socket_info().socket, name)) return {};
+    if (input_.terminal_input_suppressed(viewer ? viewer->socket : engine_.core.core_socket_info().socket, name))
+        return {};
     if (!viewer) return fail("not attached");
     for (std::string_view rest = data; !rest.empty(); rest.remove_prefix(std::min(rest.size(), largest_piece))) {
         // A long text takes its time, but some of it must go on.
-        const common::TimeLimit limit(host_.clock, 5s, viewer->stop.get_token());
+        const common::TimeLimit limit(engine_.host.clock, 5s, viewer->stop.get_token());
         if (!viewer->terminal->write(rest.substr(0, largest_piece), limit.token()))
             return fail("the terminal takes no input");
     }
@@ -144,7 +146,7 @@ common::Result<> CoreViewer::write_core_terminal(const std::string& data, const 
 void CoreViewer::on_page_load(const std::string& window, shell::PageLoad load) {
     if (window != "main" || load != shell::PageLoad::started) return;
     // Before whatever the new page asks for.
-    tasks_.run_in_order(terminal_queue, "release-terminals", [this](std::stop_token) { release_all(); });
+    engine_.tasks.run_in_order(terminal_queue, "release-terminals", [this](std::stop_token) { release_all(); });
 }
 
 void CoreViewer::release_all() {

@@ -15,11 +15,7 @@
 #include <optional>
 #include <string>
 
-#include "common/tasks.hpp"
-#include "engine/core_session.hpp"
-#include "platform/host.hpp"
 #include "platform/pseudo_terminal.hpp"
-#include "shell/events.hpp"
 #include "shell/shell.hpp"
 #include "terminal/core_input.hpp"
 
@@ -30,9 +26,7 @@ inline constexpr const char* terminal_queue = "terminals";
 
 class CoreViewer {
 public:
-    CoreViewer(platform::Host& host, common::Tasks& tasks, engine::CoreSession& core, CoreInput& input,
-               shell::Events& events)
-        : host_(host), tasks_(tasks), core_(core), input_(input), events_(events) {}
+    CoreViewer(engine::Engine& engine, CoreInput& input) : engine_(engine), input_(input) {}
 
     using Session = std::optional<std::string>;  // the core's without a name
     enum class Core { own, external };           // the external one is that which the user has started himself
@@ -67,11 +61,8 @@ private:
     void release(const Viewer& viewer);
     void release_all();
 
-    platform::Host& host_;
-    common::Tasks& tasks_;
-    engine::CoreSession& core_;
+    engine::Engine& engine_;
     CoreInput& input_;
-    shell::Events& events_;
 
     std::mutex mutex_;
     std::map<std::string, ViewerHandle> viewers_;  // by session

@@ -1,6 +1,8 @@
 #include "terminal/reconnect.hpp"
 
 #include "common/print.hpp"
+#include "engine/agent_control.hpp"
+#include "engine/engine.hpp"
 
 namespace terminal {
 namespace {
@@ -19,19 +21,20 @@ CoreReconnectOutcome Reconnect::restart_core(std::stop_token stop) {
 
 CoreReconnectOutcome Reconnect::reconnect_core(std::stop_token stop) {
     const auto turn = turn_.try_lock();
-    if (!turn) return outcome_of(core_.core_socket_info());
+    if (!turn) return outcome_of(engine_.core.core_socket_info());
 
-    config_.clear_cache();
-    const engine::CoreSocketInfo before = core_.core_socket_info();
-    const bool is_own = !preferences_.read_runtime_core_path() && before.socket == core_.core_tmux_socket();
+    engine_.config.clear_cache();
+    const engine::CoreSocketInfo before = engine_.core.core_socket_info();
+    const bool is_own =
+        !engine_.preferences.read_runtime_core_path() && before.socket == engine_.core.core_tmux_socket();
     if (before.agent_live ? !is_own : runs_elsewhere()) return outcome_of(before);
 
     const std::string mode = before.agent_live ? "Restart" : "Start";
-    const auto agent = core_.core_agent_pid(before.socket);
+    const auto agent = engine_.core.core_agent_pid(before.socket);
     const auto has_new_core = [&] {
-        config_.clear_cache();
-        const engine::CoreSocketInfo info = core_.core_socket_info();
-        return info.agent_live && core_.core_agent_pid(info.socket) != agent;
+        engine_.config.clear_cache();
+        const engine::CoreSocketInfo info = engine_.core.core_socket_info();
+        return info.agent_live && engine_.core.core_agent_pid(info.socket) != agent;
     };
     bool had_the_lock = false;
     const auto is_still_needed = [&] {
@@ -41,23 +44,26 @@ CoreReconnectOutcome Reconnect::reconnect_core(std::stop_token stop) {
                             " skipped: a fresh core came up while the launcher lock was held");
         return false;
     };
-    if (const auto done = restart_core_(is_still_needed, std::move(stop)); !done)
+    if (const auto done = control_.restart_core({"reconnect", is_still_needed, "reconnect-start"}, std::move(stop));
+        !done)
         common::print_error("core-terminal: " + mode + " of the bundled core failed: " + done.error().text);
 
     const bool replaced = had_the_lock && before.agent_live && has_new_core();
-    config_.clear_cache();
-    return outcome_of(core_.core_socket_info(), replaced);
+    engine_.config.clear_cache();
+    return outcome_of(engine_.core.core_socket_info(), replaced);
 }
 
 // Also behind a socket that does not answer just now.
 bool Reconnect::runs_elsewhere() {
-    return core_.core_agent_pid(core_.core_tmux_socket()) || core_.core_agent_pid(core_.shared_socket()) ||
-           core_.discover_core_socket().unresponsive_agent;
+    return engine_.core.core_agent_pid(engine_.core.core_tmux_socket()) ||
+           engine_.core.core_agent_pid(engine_.core.shared_socket()) ||
+           engine_.core.discover_core_socket().unresponsive_agent;
 }
 
 ExternalCoreStatus Reconnect::external_core_status() {
-    const std::string own = core_.core_tmux_socket(), shared = core_.shared_socket();
-    return {!own.empty() && own != shared && core_.core_agent_pid(own), core_.core_agent_pid(shared).has_value()};
+    const std::string own = engine_.core.core_tmux_socket(), shared = engine_.core.shared_socket();
+    return {!own.empty() && own != shared && engine_.core.core_agent_pid(own),
+            engine_.core.core_agent_pid(shared).has_value()};
 }
 
 }  // namespace terminal

@@ -7,9 +7,11 @@
 
 #include "common/record.hpp"
 #include "common/wait.hpp"
-#include "engine/config_script.hpp"
-#include "engine/core_session.hpp"
-#include "state/runtime_preferences.hpp"
+
+namespace engine {
+class AgentControl;
+struct Engine;
+}  // namespace engine
 
 namespace terminal {
 
@@ -39,18 +41,9 @@ struct ExternalCoreStatus {
 
 class Reconnect {
 public:
-    // Starts or restarts the core once nobody else can do so, if it is still needed then.
-    using RestartCore =
-        std::function<common::Result<>(const std::function<bool()>& is_still_needed, std::stop_token stop)>;
-
     // `on_reconnected` is called after each attempt: what was known of the core before may be wrong.
-    Reconnect(engine::CoreSession& core, engine::ConfigScript& config, const state::RuntimePreferences& preferences,
-              RestartCore restart_core, std::function<void()> on_reconnected)
-        : core_(core),
-          config_(config),
-          preferences_(preferences),
-          restart_core_(std::move(restart_core)),
-          on_reconnected_(std::move(on_reconnected)) {}
+    Reconnect(engine::Engine& engine, engine::AgentControl& control, std::function<void()> on_reconnected)
+        : engine_(engine), control_(control), on_reconnected_(std::move(on_reconnected)) {}
 
     // What goes wrong is logged and shows in the outcome. While another call is at work, this one only looks.
     CoreReconnectOutcome restart_core(std::stop_token stop);
@@ -61,10 +54,8 @@ private:
     CoreReconnectOutcome reconnect_core(std::stop_token stop);
     bool runs_elsewhere();
 
-    engine::CoreSession& core_;
-    engine::ConfigScript& config_;
-    const state::RuntimePreferences& preferences_;
-    const RestartCore restart_core_;
+    engine::Engine& engine_;
+    engine::AgentControl& control_;
     const std::function<void()> on_reconnected_;
     common::FairMutex turn_;
 };

@@ -1,29 +1,30 @@
 #include "terminal/terminal_commands.hpp"
 
 #include "common/print.hpp"
+#include "engine/engine.hpp"
 #include "terminal/console_window.hpp"
 
 namespace terminal {
 namespace {
 
-common::Result<> open_core_terminal_window(platform::Host& host, engine::CoreSession& core,
-                                           const std::optional<std::string>& session, std::stop_token stop) {
+common::Result<> open_core_terminal_window(engine::Engine& engine, const std::optional<std::string>& session,
+                                           std::stop_token stop) {
     TRY(const std::string name, engine::core_session_name(session));
-    const std::string socket = core.core_socket_info().socket, target = engine::session_pane_target(name);
-    auto command = core.tmux_command(socket, {"attach-session", "-t", engine::pane_argument(target)});
+    const std::string socket = engine.core.core_socket_info().socket, target = engine::session_pane_target(name);
+    auto command = engine.core.tmux_command(socket, {"attach-session", "-t", engine::pane_argument(target)});
     if (!command && command.error().kind == common::ErrorKind::not_found) return common::fail("core is not running");
     if (!command) return std::move(command).failure();
     common::print_error("core-terminal: open window → console :: " + command->program + " -S " + socket +
                         " attach-session -t " + target);
-    if (const auto opened = open_console_window(host, *command, std::move(stop)); !opened)
+    if (const auto opened = open_console_window(engine.host, *command, std::move(stop)); !opened)
         return common::fail("open the core in a console window: " + opened.error().text);
     return {};
 }
 
 }  // namespace
 
-void add_terminal_commands(commands::Table& table, platform::Host& host, engine::CoreSession& core, CoreInput& input,
-                           CoreViewer& viewer, Reconnect& reconnect) {
+void add_terminal_commands(commands::Table& table, engine::Engine& engine, CoreInput& input, CoreViewer& viewer,
+                           Reconnect& reconnect) {
     using Session = CoreViewer::Session;
     table.add(
         "core_terminal_attach", {"onOutput", "rows", "cols", "preferExternal", "session"},
@@ -49,7 +50,7 @@ void add_terminal_commands(commands::Table& table, platform::Host& host, engine:
         terminal_queue);
 
     table.add("open_core_terminal_window", {"session"}, [&](const Session& session, std::stop_token stop) {
-        return open_core_terminal_window(host, core, session, std::move(stop));
+        return open_core_terminal_window(engine, session, std::move(stop));
     });
     table.add("core_send_login", {}, [&](std::stop_token stop) { return input.core_send_login(std::move(stop)); });
     table.add("restart_core", {}, [&](std::stop_token stop) { return reconnect.restart_core(std::move(stop)); });

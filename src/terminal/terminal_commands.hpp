@@ -7,7 +7,7 @@
 
 namespace terminal {
 
-void add_terminal_commands(commands::Table& table, platform::Host& host, engine::CoreSession& core, CoreInput& input,
-                           CoreViewer& viewer, Reconnect& reconnect);
+void add_terminal_commands(commands::Table& table, engine::Engine& engine, CoreInput& input, CoreViewer& viewer,
+                           Reconnect& reconnect);
 
 }  // namespace terminal

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "recording_desktop.hpp"
+#include "../common/recording_desktop.hpp"
 
 namespace app {
 namespace {

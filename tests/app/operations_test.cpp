@@ -10,10 +10,10 @@
 #include <fstream>
 #include <thread>
 
+#include "../common/recording_desktop.hpp"
 #include "app/context/product.hpp"
 #include "commands/catalogue.hpp"
 #include "platform/files.hpp"
-#include "recording_desktop.hpp"
 #include "shell/headless/headless_shell.hpp"
 
 namespace app {

@@ -5,7 +5,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "../platform/temporary_folder.hpp"
+#include "../common/temporary_folder.hpp"
 #include "platform/children.hpp"
 #include "platform/files.hpp"
 

@@ -5,10 +5,10 @@
 
 #include <fstream>
 
-#include "../platform/temporary_folder.hpp"
+#include "../common/recording_desktop.hpp"
+#include "../common/temporary_folder.hpp"
 #include "platform/files.hpp"
 #include "platform/host.hpp"
-#include "recording_desktop.hpp"
 #include "shell/headless/headless_shell.hpp"
 
 namespace app {

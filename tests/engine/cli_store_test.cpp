@@ -19,16 +19,9 @@ using state::CoreRuntime;
 
 class CliStoreTest : public EngineTest {
 protected:
-    std::string log_of(const std::function<void()>& work) {
-        testing::internal::CaptureStderr();
-        work();
-        return testing::internal::GetCapturedStderr();
-    }
     void write_installer(const std::string& script) { write(layout.engine_dir() / "install-private-cli.sh", script); }
 
-    platform::NetworkEnvironment network{host};
-    CoreState core_state{host.clock, host.environment};
-    CliStore store{host, layout, bash, network, core_state};
+    CliStore& store = engine.cli_store;
 };
 
 TEST_F(CliStoreTest, OnlyAnUntouchedCopyIsRun) {
@@ -85,7 +78,7 @@ TEST_F(CliStoreTest, OnlyAnUntouchedCopyIsRun) {
 
 TEST_F(CliStoreTest, TheInstallersOutcomeDecides) {
     host.environment.set("CODEX_INSTALLER", "https://elsewhere");
-    log_of([&] { network.resolve_proxy_env(); });  // it logs what it finds, and keeps it
+    log_of([&] { engine.network.resolve_proxy_env(); });  // it logs what it finds, and keeps it
     const std::string script = layout.engine_dir() / "install-private-cli.sh";
     const std::string present = "private-cli: Codex 0.167.2 not present — installing via " + script + "\n";
     const struct {
@@ -98,7 +91,8 @@ TEST_F(CliStoreTest, TheInstallersOutcomeDecides) {
          present + "private-cli: install-private-cli: 3 password=[redacted]\n"},
         {"", "install exited 0 — the core will not start without the app-managed Codex", present},
         {"[[ $1 == codex && $2 == 0.167.2 && ${CODEX_SHA256_LINUX_X64:0:8} == 637bf17e && -z ${CODEX_INSTALLER-} ]] "
-         "&& " QUILL_TESTS_DIR "/engine_scripts/stand_in_cli.sh \"$KESTREL_APP_SUPPORT\" codex",
+         "&& " +
+             (tests_folder() / "engine_scripts/stand_in_cli.sh").native() + " \"$KESTREL_APP_SUPPORT\" codex",
          "", present},
         {"exit 9", "", ""},  // it is there now, and not installed again
     };
@@ -151,17 +145,17 @@ TEST_F(CliStoreTest, NpmIsTheEnginesOrTheMachines) {
     write_program(folder / "bin/npm", "");
     host.environment.set("KESTREL_BASH", folder / "bin/bash");  // a login shell of the machine would have its own PATH
     write_program(folder / "bin/bash", "shift; exec /bin/bash -c \"$@\"");
-    const auto machines = npm_cli_command(host, layout, bash, {});
+    const auto machines = npm_cli_command(engine, {});
     ASSERT_TRUE(machines);
     EXPECT_EQ(machines->program, folder / "bin/npm");
     EXPECT_TRUE(machines->found_on_path);
 
     write_program(runtime / "bin/npm", "");
-    EXPECT_FALSE(npm_cli_command(host, layout, bash, {}));
+    EXPECT_FALSE(npm_cli_command(engine, {}));
 
     write_program(runtime / "bin/node", "");
     write(runtime / "lib/node_modules/npm/bin/npm-cli.js", "");
-    const auto engines = npm_cli_command(host, layout, bash, {});
+    const auto engines = npm_cli_command(engine, {});
     ASSERT_TRUE(engines);
     EXPECT_EQ(engines->program, runtime / "bin/node");
     EXPECT_EQ(engines->arguments, std::vector<std::string>{runtime / "lib/node_modules/npm/bin/npm-cli.js"});

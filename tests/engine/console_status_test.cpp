@@ -65,8 +65,6 @@ TEST(ConsoleStatusRecordTest, KeepsItsOrderAndLeavesOutWhatIsUnknown) {
 class ConsoleStatusTest : public EngineTest {
 protected:
     ConsoleStatusTest() {
-        addresses.voice_port = 1;
-        addresses.vision_port = 2;
         write_checkout(layout.engine_dir() / "kestrel",
                        R"(test "$1" = workspace && echo )" + documents.native() + R"( || echo '{"call_tiers":["a"]}')");
     }
@@ -77,15 +75,7 @@ protected:
     std::string read_rows() { return read(documents / "state/onboarding-status.json"); }
 
     const Path documents = folder / "workspace";
-    state::Addresses addresses;
-    platform::NetworkEnvironment network{host};
-    Scripts scripts{layout, bash, network, workspace};
-    CoreState core_state{host.clock, host.environment};
-    CliStore store{host, layout, bash, network, core_state};
-    CoreSignIn sign_in{host, layout, config, workspace, store, preferences};
-    CoreModel model;
-    ConsoleStatusBuilder builder{host,       layout, config,  core,  workspace,   scripts,
-                                 core_state, store,  sign_in, model, preferences, addresses};
+    ConsoleStatusBuilder builder{engine};
 };
 
 TEST_F(ConsoleStatusTest, TellsOfTheInstalledEngine) {

@@ -30,10 +30,7 @@ protected:
     }
 
     const std::filesystem::path calls = folder / "calls", signed_in = folder / "signed-in";
-    platform::NetworkEnvironment network{host};
-    CoreState core_state{host.clock, host.environment};
-    CliStore store{host, layout, bash, network, core_state};
-    CoreSignIn sign_in{host, layout, config, workspace, store, preferences};
+    CoreSignIn& sign_in = engine.sign_in;
 };
 
 TEST_F(CoreSignInTest, OnlyAClearAnswerCounts) {

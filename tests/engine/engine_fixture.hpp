@@ -1,24 +1,21 @@
 #pragma once
-// The engine's services on a computer of their own: a temporary home, and real tmux servers that go with the test.
+// The engine on a computer of its own, with real tmux servers that go with the test.
 
-#include <gtest/gtest.h>
-#include <unistd.h>
+#include "../common/call.hpp"
+#include "../common/host_test.hpp"
+#include "../common/tests_folder.hpp"
+#include "engine/engine.hpp"
 
-#include <chrono>
-#include <functional>
-#include <string>
-#include <thread>
-#include <vector>
-
-#include "../app/recording_desktop.hpp"
-#include "../platform/temporary_folder.hpp"
-#include "engine/core_session.hpp"
-#include "engine/workspace.hpp"
-#include "platform/files.hpp"
+#ifdef __SANITIZE_THREAD__
+// The sanitizer does not see the locks of GLib, which is built without it.
+extern "C" [[gnu::used]] inline const char* __tsan_default_suppressions() {
+    return "called_from_lib:libglib-2.0.so.0\ncalled_from_lib:libgobject-2.0.so.0\ncalled_from_lib:libgio-2.0.so.0\n";
+}
+#endif
 
 namespace engine {
 
-class EngineTest : public testing::Test {
+class EngineTest : public HostTest {
 protected:
     EngineTest() {
         // Stands in the coding CLI's place: it greets, and runs until its terminal goes.
@@ -26,24 +23,22 @@ protected:
             write_program(folder / "bin" / name, "printf 'a\\t❯ b\\n'; read line");
     }
     ~EngineTest() override {
+        end_tasks();
         for (const std::string& socket : servers_) tmux(socket, {"kill-server"});
     }
+    // For tests with services of their own, at the beginning of their end.
+    void end_tasks() {
+        tasks.request_stop();
+        tasks.join();
+    }
 
-    void write(const std::filesystem::path& path, const std::string& content) {
-        ASSERT_TRUE(platform::write_file_atomic(path, content));
-    }
-    void write_program(const std::filesystem::path& path, const std::string& script) {
-        ASSERT_TRUE(
-            platform::write_file_atomic(path, "#!/bin/sh\n" + script + "\n", std::filesystem::perms::owner_all));
-    }
     // Puts a script in the place of "claude" or "codex", which the program takes for the one that it has installed.
     void put_cli(std::string_view kind) {
-        const platform::Command command{.program = QUILL_TESTS_DIR "/engine_scripts/stand_in_cli.sh",
+        const platform::Command command{.program = tests_folder() / "engine_scripts/stand_in_cli.sh",
                                         .arguments = {layout.data_dir(), std::string(kind)}};
         const auto output = host.children.run(command, {});
         ASSERT_TRUE(output && output->exit.success());
     }
-    std::string read(const std::filesystem::path& path) { return platform::read_file(path).value_or(""); }
 
     std::filesystem::path write_checkout(const std::filesystem::path& checkout, const std::string& script) {
         write(checkout / "scripts/kestrel-config.sh", script);
@@ -64,35 +59,52 @@ protected:
         return socket;
     }
 
-    // What real processes do takes real time.
-    static bool becomes_true(const std::function<bool()>& condition) {
-        for (int tries = 0; tries < 2000; ++tries) {
-            if (condition()) return true;
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
-        return false;
+    // "name payload" of each event so far.
+    std::vector<std::string> seen_events() {
+        std::scoped_lock lock(events_mutex_);
+        return events_;
     }
 
-    const TemporaryFolder folder;
-    RecordingDesktop desktop;
-    platform::Host host{{{"HOME", folder / "home"}, {"PATH", folder.path().native() + "/bin:/usr/bin:/bin"}}, desktop};
-    state::RuntimePreferences preferences{host.folders};
-    const Layout layout{host, folder / "resources"};
-    Bash bash{host.environment};
-    ConfigScript config{host, layout, bash};
-    const CoreSession::ListProcesses own_processes = [this] {
-        // Without the tmux of others, be they the user's or of a test that runs at the same time.
-        std::vector<platform::ProcessInfo> processes = platform::list_processes();
-        std::erase_if(processes, [this](const platform::ProcessInfo& process) {
-            return process.command.find(".sock") != std::string::npos &&
-                   process.command.find(folder.path()) == std::string::npos;
-        });
-        return processes;
-    };
-    CoreSession core{host, layout, config, preferences, folder / "shared.sock", own_processes};
-    Workspace workspace{host, layout, config, core, preferences};
+    state::Addresses addresses = [this] {
+        state::Addresses addresses;
+        addresses.shared_tmux_socket = folder / "shared.sock";
+        addresses.voice_port = 1;
+        addresses.vision_port = 2;
+        return addresses;
+    }();
+    common::Tasks tasks;
+    shell::Events events{tasks, [this](const std::string& event, const common::Json& payload, const auto&) {
+                             std::scoped_lock lock(events_mutex_);
+                             events_.push_back(event + " " + common::write_json(payload));
+                         }};
+    logging::BootRecorder boot{host, "run"};
+    Engine engine{.host = host,
+                  .tasks = tasks,
+                  .events = events,
+                  .boot = boot,
+                  .addresses = addresses,
+                  .app_session_id = "test-session",
+                  .resources = folder / "resources",
+                  .list_processes = [this] {
+                      // Without the tmux of others, be they the user's or of a test that runs at the same time.
+                      std::vector<platform::ProcessInfo> processes = platform::list_processes();
+                      std::erase_if(processes, [this](const platform::ProcessInfo& process) {
+                          return process.command.find(".sock") != std::string::npos &&
+                                 process.command.find(folder.path()) == std::string::npos;
+                      });
+                      return processes;
+                  }};
+    state::RuntimePreferences& preferences = engine.preferences;
+    const Layout& layout = engine.layout;
+    ConfigScript& config = engine.config;
+    CoreSession& core = engine.core;
+    Workspace& workspace = engine.workspace;
+    CoreState& core_state = engine.core_state;
+    commands::Table table;
 
 private:
+    std::mutex events_mutex_;
+    std::vector<std::string> events_;
     std::vector<std::string> servers_;
 };
 

@@ -9,15 +9,7 @@ namespace {
 
 using Path = std::filesystem::path;
 
-class LayoutTest : public EngineTest {
-protected:
-    template <class Work>
-    std::string log_of(const Work& work) {
-        testing::internal::CaptureStderr();
-        work();
-        return testing::internal::GetCapturedStderr();
-    }
-};
+using LayoutTest = EngineTest;
 
 TEST_F(LayoutTest, FindsTheEnginesFiles) {
     const Path developers = folder / "developer's", copy = layout.data_dir(), packaged = layout.resources();
@@ -51,10 +43,9 @@ TEST_F(LayoutTest, ScriptsGetTheEnginesEnvironment) {
     write(folder / "show.sh",
           "echo $PATH $HTTPS_PROXY $2\n"
           "echo $KESTREL_APP_SUPPORT $KESTREL_TMUX_SOCKET $KESTREL_WORKSPACE_DIR $WYF_DEVICE_ENV");
-    platform::NetworkEnvironment network(host);
-    Scripts scripts(layout, bash, network, workspace);
     const auto output = host.children.run(
-        scripts.engine_script_command(folder / "show.sh", {"status", "a b"}, {{"WYF_DEVICE_ENV", "other"}}, {}), {});
+        engine.scripts.engine_script_command(folder / "show.sh", {"status", "a b"}, {{"WYF_DEVICE_ENV", "other"}}, {}),
+        {});
     ASSERT_TRUE(output);
     EXPECT_EQ(output->out, data + "/cli/claude/bin:" + data + "/cli/codex/bin:" + data + "/engine/bin:" + data +
                                "/engine/runtime/node/bin:" + data +

@@ -17,9 +17,7 @@ protected:
 
     const std::filesystem::path checkout = write_checkout(layout.engine_dir() / "kestrel", "");
     int changes = 0;
-    platform::NetworkEnvironment network{host};
-    Scripts scripts{layout, bash, network, workspace};
-    ModelSwitch model_switch{host.children, preferences, workspace, scripts, [this] { ++changes; }};
+    ModelSwitch model_switch{engine, [this] { ++changes; }};
 };
 
 TEST_F(ModelSwitchTest, TakesOnlyWhatTheCoreKnows) {

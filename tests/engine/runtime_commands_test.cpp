@@ -2,6 +2,7 @@
 
 #include "engine/core_runtime_state.hpp"
 #include "engine_fixture.hpp"
+#include "recording_control.hpp"
 
 namespace engine {
 namespace {
@@ -10,23 +11,14 @@ using state::CoreRuntime;
 
 class RuntimeCommandsTest : public EngineTest {
 protected:
-    RuntimeCommandsTest() {
-        add_runtime_commands(table, preferences, workspace, host.folders, [this](const std::string& reason) {
-            restarts.push_back(reason);
-            return restart_outcome;
-        });
-    }
+    RuntimeCommandsTest() { add_runtime_commands(table, engine, control); }
 
     std::string call(const std::string& name, const common::Json::Object& arguments = common::Json::Object()) {
-        const auto answer = table.find(name)->run(
-            {.caller = {}, .name = name, .arguments = arguments, .channel = {}, .answer = {}}, {});
-        return answer ? common::write_json(*answer) : "!" + answer.error().text;
+        return ::call(table, name, arguments);
     }
     std::string stored() { return read(preferences.path()); }
 
-    commands::Table table;
-    std::vector<std::string> restarts;
-    common::Result<std::string> restart_outcome = "restarted";
+    RecordingControl control;
 };
 
 TEST_F(RuntimeCommandsTest, ChoosesACheckoutOfTheEngine) {
@@ -65,16 +57,16 @@ TEST_F(RuntimeCommandsTest, ChoosesWhatTheCoreRuns) {
     EXPECT_EQ(call("set_codex_app_server", {{"enabled", true}}), R"({"enabled":true,"coreRuntime":"claude"})");
     EXPECT_EQ(stored(), "");
     EXPECT_EQ(call("set_codex_app_server", {{"enabled", false}}), R"({"enabled":false,"coreRuntime":"claude"})");
-    EXPECT_TRUE(restarts.empty());
+    EXPECT_TRUE(control.restarts.empty());
 
     EXPECT_EQ(call("set_core_runtime", {{"runtime", " codex "}}), R"("codex")");
     EXPECT_EQ(call("get_core_runtime"), R"("codex")");
     EXPECT_EQ(call("set_codex_app_server", {{"enabled", true}}),
               R"({"enabled":true,"coreRuntime":"codex","restart":"restarted"})");
-    restart_outcome = common::fail("no engine");
+    control.outcome = common::fail("no engine");
     EXPECT_EQ(call("set_codex_app_server", {{"enabled", false}}), "!no engine");
     EXPECT_EQ(call("get_codex_app_server"), R"({"enabled":false,"coreRuntime":"codex"})");
-    EXPECT_EQ(restarts, std::vector<std::string>(2, "codex-app-server"));
+    EXPECT_EQ(control.restarts, std::vector<std::string>(2, "core: codex-app-server"));
 }
 
 TEST_F(RuntimeCommandsTest, TurnsSwitches) {

@@ -132,17 +132,17 @@ TEST_F(SupervisorStatusTest, MergesWhatSupervisorAndProbesSay) {
         std::string rows;
         std::string view;
     } cases[] = {
-        {now - 15'000, "mine", voice + "," + failed, rows, "alive supervisor L2 a/=failed(r)"},
-        {now - 15'001, "mine", voice + "," + failed, rows, "dead probes-only - a/=up(d)"},
-        {0, "mine", voice + "," + failed, rows, "dead probes-only - a/=up(d)"},
-        {now + 99'999, "mine", failed, rows, "alive supervisor - a/=failed(r)"},
+        {now - 15'000, "test-session", voice + "," + failed, rows, "alive supervisor L2 a/=failed(r)"},
+        {now - 15'001, "test-session", voice + "," + failed, rows, "dead probes-only - a/=up(d)"},
+        {0, "test-session", voice + "," + failed, rows, "dead probes-only - a/=up(d)"},
+        {now + 99'999, "test-session", failed, rows, "alive supervisor - a/=failed(r)"},
         {now, "other", voice + "," + failed, rows, "alive probes-only L2 a/=up(d)"},
-        {now, "mine", voice, rows, "alive probes-only L2 a/=up(d)"},
-        {now, "mine", voice + "," + failed, "", "alive supervisor L2 a/a=failed(r)"},
+        {now, "test-session", voice, rows, "alive probes-only L2 a/=up(d)"},
+        {now, "test-session", voice + "," + failed, "", "alive supervisor L2 a/a=failed(r)"},
         {now, "other", failed, "", "alive probes-only - none"},
         // Without a reason, the detail stays; "running" is the probes' own matter, unless they do not know the service;
         // a row without an id goes by its name, and any name or id keeps a service from coming twice.
-        {now, "mine",
+        {now, "test-session",
          R"("a":{"lifecycle":{"verdict":"stopped"}},"b":{"lifecycle":{"verdict":"running"}},)"
          R"("c":{"lifecycle":{"verdict":"skipped"}},"d":{"lifecycle":{"verdict":"failed"}},)"
          R"("e":{"lifecycle":{"verdict":"running"}},"f":{})",
@@ -157,9 +157,9 @@ TEST_F(SupervisorStatusTest, MergesWhatSupervisorAndProbesSay) {
         std::optional<ServicesStatus> probed;
         if (!services.empty())
             probed = *common::decode<ServicesStatus>(*common::parse_json(R"([1,2,"h",)" + services + "]"));
-        EXPECT_EQ(in_short(supervisor_service_rows(*document, probed, now, "mine")), view) << supervised;
+        EXPECT_EQ(in_short(supervisor_service_rows(*document, probed, now, "test-session")), view) << supervised;
     }
-    EXPECT_EQ(text_of(std::optional(supervisor_service_rows(std::nullopt, std::nullopt, now, "mine"))),
+    EXPECT_EQ(text_of(std::optional(supervisor_service_rows(std::nullopt, std::nullopt, now, "test-session"))),
               R"({"supervisorAlive":false,"heartbeatAt":null,"emittedAt":null,"appSessionId":null,)"
               R"("supervisorPid":null,"voice":null,"services":null,"truthSource":"probes-only"})");
 }
@@ -185,24 +185,20 @@ TEST_F(SupervisorStatusTest, ShowsAPromptOnlyWhileItsWatcherRuns) {
 }
 
 TEST_F(SupervisorStatusTest, ServesPages) {
-    commands::Table table;
-    add_status_commands(table, workspace, host, "mine");
-    const auto call = [&](const std::string& name) {
-        return common::write_json(
-            *table.find(name)->run({.caller = {}, .name = name, .arguments = {}, .channel = {}, .answer = {}}, {}));
-    };
+    add_status_commands(table, engine);
+    const auto call = [&](const std::string& name) { return ::call(table, name); };
     write_checkout(layout.engine_dir() / "kestrel", "echo " + documents.native());
     EXPECT_EQ(call("services_status"), "null");
     EXPECT_EQ(call("core_supervisor_status"), "null");
 
     const std::string now = std::to_string(host.clock.unix_ms());
     write_state("supervisor-status.json", R"({"heartbeatAt":)" + now +
-                                              R"(,"appSessionId":"mine","supervisorPid":7,)"
+                                              R"(,"appSessionId":"test-session","supervisorPid":7,)"
                                               R"("services":{"voice-agent":{"lifecycle":{"verdict":"running"}}}})");
     EXPECT_EQ(
         call("supervisor_status"),
         R"({"supervisorAlive":true,"heartbeatAt":)" + now +
-            R"(,"emittedAt":0,"appSessionId":"mine",)"
+            R"(,"emittedAt":0,"appSessionId":"test-session",)"
             R"("supervisorPid":7,"voice":{"probeLevel":"","upstream":null,"credentialSource":null,)"
             R"("credentialGeneration":null,"takeovers":[],"recoveryBudget":null,"terminal":null,"probe":{"level":"",)"
             R"("lastAt":null,"consecutiveFails":0,"lastBatch":null,"rollups":[]}},"services":{"schema_version":0,)"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "../platform/temporary_folder.hpp"
+#include "../common/temporary_folder.hpp"
 #include "platform/files.hpp"
 
 namespace engine {

@@ -14,30 +14,25 @@ using state::CoreRuntime;
 
 class WorkspaceTest : public EngineTest {
 protected:
-    std::string log_of(const std::function<void()>& work) {
-        testing::internal::CaptureStderr();
-        work();
-        return testing::internal::GetCapturedStderr();
-    }
     // The user's own core, working in a checkout.
     void start_shared_core(const Path& checkout) {
         start_session("shared", "kestrel-core", {"-c", checkout, "sleep", "1000"});
     }
 
-    const Path engine = layout.engine_dir() / "kestrel";
+    const Path installed = layout.engine_dir() / "kestrel";
 };
 
 TEST_F(WorkspaceTest, TheUsersCheckoutComesBeforeARunningCoreAndTheInstalledEngine) {
     const auto resolve = [&] { return workspace.resolve_workspace(); };
-    const std::string nowhere = engine / "workspace";
+    const std::string nowhere = installed / "workspace";
     EXPECT_EQ(log_of([&] { EXPECT_EQ(resolve(), nowhere); }),
               "hotkeys: kestrel-config.sh not found; using fallback workspace\n"
               "hotkeys: workspace resolved via fallback -> " +
                   nowhere + "\n");
     EXPECT_EQ(workspace.engine_workspace_dir(), layout.data_dir() / "workspace");
-    EXPECT_EQ(workspace.resolve_core_dir(), engine);
+    EXPECT_EQ(workspace.resolve_core_dir(), installed);
 
-    write_checkout(engine, "echo /installed");
+    write_checkout(installed, "echo /installed");
     EXPECT_EQ(log_of([&] { EXPECT_EQ(resolve(), "/installed"); }),
               "hotkeys: workspace changed " + nowhere + " (fallback) -> /installed (kestrel-config.sh)\n");
     EXPECT_EQ(log_of([&] { EXPECT_EQ(resolve(), "/installed"); }), "");
@@ -61,14 +56,14 @@ TEST_F(WorkspaceTest, TheUsersCheckoutComesBeforeARunningCoreAndTheInstalledEngi
 
 TEST_F(WorkspaceTest, IsKeptForAMinute) {
     const auto resolve = [&] { return workspace.resolve_workspace_cached(); };
-    write_checkout(engine, "echo /one");
+    write_checkout(installed, "echo /one");
     EXPECT_EQ(resolve(), "/one");
-    write_checkout(engine, "echo /two");
+    write_checkout(installed, "echo /two");
     host.clock.advance(58s);
     EXPECT_EQ(resolve(), "/one");
     host.clock.advance(2s);
     EXPECT_EQ(resolve(), "/two");
-    write_checkout(engine, "echo /three");
+    write_checkout(installed, "echo /three");
     workspace.invalidate_workspace_cache();
     EXPECT_EQ(resolve(), "/three");
 
@@ -100,37 +95,32 @@ TEST_F(WorkspaceTest, TheCoresCodexNeverSharesTheUsersOwnFolder) {
         {own, entry("codex-app", "/x") + entry("codex-upgrade-legacy", own), ""},
         {own, entry("codex-upgrade-legacy", own) + "no JSON", ""},
     };
-    write_checkout(engine, "cat \"$1\"");
+    write_checkout(installed, "cat \"$1\"");
     for (const auto& [answer, entries, codex] : cases) {
-        write(engine / "core-config-dir-value", answer);
-        write(engine / "core-config-dirs", entries);
+        write(installed / "core-config-dir-value", answer);
+        write(installed / "core-config-dirs", entries);
         const auto found = workspace.core_config_dir_env(CoreRuntime::codex);
         EXPECT_EQ(found ? found->second : "", codex) << answer << entries;
     }
-    write(engine / "claude-kestrel-config-dir", "~/claude\n");
+    write(installed / "claude-kestrel-config-dir", "~/claude\n");
     EXPECT_EQ(workspace.core_config_dir_env(CoreRuntime::claude),
               std::pair(std::string("CLAUDE_CONFIG_DIR"), Path("~/claude")));
 }
 
 TEST_F(WorkspaceTest, OffersTheCheckoutOfACoreThatTheUserRuns) {
-    commands::Table table;
-    add_user_run_core_commands(table, core, config, layout);
-    const auto detect = [&] {
-        const auto answer = table.find("detect_oss_core")
-                                ->run({.caller = {}, .name = {}, .arguments = {}, .channel = {}, .answer = {}}, {});
-        return answer ? common::write_json(*answer) : answer.error().text;
-    };
+    add_user_run_core_commands(table, engine);
+    const auto detect = [&] { return call(table, "detect_oss_core"); };
     EXPECT_EQ(detect(), "null");
     const std::string checkout = write_checkout(folder / "checkout", "echo /w");
     start_shared_core(checkout);
     const std::string found = R"({"checkout":")" + checkout + R"(","workspace":"/w"})";
     EXPECT_TRUE(becomes_true([&] { return detect() == found; })) << detect();
 
-    std::filesystem::create_directories(engine);
-    tmux(core.shared_socket(), {"respawn-pane", "-k", "-t", "=kestrel-core:", "-c", engine, "sleep", "1000"});
-    ASSERT_TRUE(becomes_true([&] { return core.core_pane_path() == engine; }));
+    std::filesystem::create_directories(installed);
+    tmux(core.shared_socket(), {"respawn-pane", "-k", "-t", "=kestrel-core:", "-c", installed, "sleep", "1000"});
+    ASSERT_TRUE(becomes_true([&] { return core.core_pane_path() == installed; }));
     EXPECT_EQ(log_of([&] { EXPECT_EQ(detect(), "null"); }),
-              "detect-oss-core: ignoring core at " + engine.native() +
+              "detect-oss-core: ignoring core at " + installed.native() +
                   " — inside the app data dir (our own bundled engine, not external)\n");
 }
 

@@ -1,12 +1,13 @@
 // What the main window's start script reports of its page's errors.
 
+#include "../common/tests_folder.hpp"
 #include "gtk_shell_fixture.hpp"
 #include "platform/files.hpp"
 
 namespace {
 
 TEST_F(GtkShell, ReportsErrorsUntilThePageDoesSoItself) {
-    spec_.start_script = *platform::read_file(QUILL_TESTS_DIR "/../src/app/start_script.js");
+    spec_.start_script = *platform::read_file(tests_folder() / "../src/app/start_script.js");
     open(R"(
         console.error("x".repeat(399) + "😀😀", "secret", { secret: 1 });
         console.error("%s", new TypeError("broken"));

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "../app/recording_desktop.hpp"
-#include "../platform/temporary_folder.hpp"
+#include "../common/recording_desktop.hpp"
+#include "../common/temporary_folder.hpp"
 #include "logging/logs_info.hpp"
 #include "platform/files.hpp"
 

@@ -8,8 +8,8 @@
 #include <map>
 #include <set>
 
-#include "../app/recording_desktop.hpp"
-#include "../platform/temporary_folder.hpp"
+#include "../common/recording_desktop.hpp"
+#include "../common/temporary_folder.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "platform/files.hpp"

@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "../platform/temporary_folder.hpp"
+#include "../common/temporary_folder.hpp"
 #include "common/text.hpp"
 
 namespace logging {

@@ -4,8 +4,9 @@
 
 #include <algorithm>
 
-#include "../app/recording_desktop.hpp"
-#include "../platform/temporary_folder.hpp"
+#include "../common/call.hpp"
+#include "../common/recording_desktop.hpp"
+#include "../common/temporary_folder.hpp"
 #include "common/text.hpp"
 #include "logging/log_commands.hpp"
 #include "logging/page_text.hpp"
@@ -104,13 +105,7 @@ TEST_F(UiLogTest, ServesPages) {
     commands::Table table;
     add_commands(table, log, host);
     const auto call = [&](const char* name, const char* arguments = "{}") {
-        const auto answer = table.find(name)->run({.caller = {"main", ""},
-                                                   .name = name,
-                                                   .arguments = *common::parse_json(arguments),
-                                                   .channel = {},
-                                                   .answer = {}},
-                                                  {});
-        return answer ? common::write_json(*answer) : "!" + answer.error().text;
+        return ::call(table, name, *common::parse_json(arguments));
     };
     EXPECT_EQ(lines_of([&] {
                   call("webview_log", R"({"kind":"boot"})");

@@ -11,9 +11,9 @@
 #include <sstream>
 #include <thread>
 
+#include "../common/temporary_folder.hpp"
 #include "platform/files.hpp"
 #include "platform/processes.hpp"
-#include "temporary_folder.hpp"
 
 namespace platform {
 namespace {

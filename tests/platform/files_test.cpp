@@ -10,7 +10,7 @@
 #include <fstream>
 #include <thread>
 
-#include "temporary_folder.hpp"
+#include "../common/temporary_folder.hpp"
 
 namespace platform {
 namespace {

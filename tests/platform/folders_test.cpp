@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "../common/temporary_folder.hpp"
 #include "platform/paths.hpp"
-#include "temporary_folder.hpp"
 
 namespace platform {
 namespace {

@@ -9,9 +9,9 @@
 #include <mutex>
 #include <thread>
 
+#include "../common/temporary_folder.hpp"
 #include "platform/files.hpp"
 #include "platform/login_session.hpp"
-#include "temporary_folder.hpp"
 
 #ifdef __SANITIZE_THREAD__
 // The sanitizer does not see the locks of GLib, which is built without it.

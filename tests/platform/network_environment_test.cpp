@@ -6,9 +6,9 @@
 #include <cstdlib>
 #include <fstream>
 
+#include "../common/temporary_folder.hpp"
 #include "common/text.hpp"
 #include "platform/gio_desktop.hpp"
-#include "temporary_folder.hpp"
 
 namespace platform {
 namespace {

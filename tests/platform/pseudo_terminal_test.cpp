@@ -7,7 +7,7 @@
 #include <future>
 #include <thread>
 
-#include "../app/recording_desktop.hpp"
+#include "../common/recording_desktop.hpp"
 
 namespace platform {
 namespace {

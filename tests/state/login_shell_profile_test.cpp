@@ -4,7 +4,7 @@
 
 #include <fstream>
 
-#include "../platform/temporary_folder.hpp"
+#include "../common/temporary_folder.hpp"
 
 namespace state {
 namespace {

@@ -5,7 +5,7 @@
 
 #include <thread>
 
-#include "../platform/temporary_folder.hpp"
+#include "../common/temporary_folder.hpp"
 #include "platform/files.hpp"
 
 namespace state {

@@ -3,8 +3,6 @@
 
 #include "common/text.hpp"
 #include "logging/host_log.hpp"
-#include "supervision/engine_stop.hpp"
-#include "supervision/launch_commands.hpp"
 #include "supervision_fixture.hpp"
 
 namespace supervision {
@@ -31,11 +29,7 @@ protected:
         write(folder / "sidecar", "cat >> input");
         write(folder / "launcher", "echo ready");
         set_status("online", "connected");
-        add_launch_commands(table, launch, sidecar, core_state, preferences);
-    }
-    ~LaunchTest() override {
-        tasks.request_stop();
-        tasks.join();
+        supervision.add_commands(table);
     }
 
     void set_status(const std::string& availability, const std::string& gateway) {
@@ -52,19 +46,20 @@ protected:
     bool status_becomes(const std::string& expected) {
         return becomes_true([&] { return status() == expected; });
     }
-    // Moves the clock until the engine is asked again how it is.
+    // Supervision pauses for at least 15 s after it has looked.
+    bool is_pausing() { return host.clock.longest_sleep() > 14s; }
+    // Moves the clock to the end of the pause, and returns in the next one.
     void wait_for_look() {
+        ASSERT_TRUE(becomes_true([&] { return is_pausing(); }));
         const size_t before = runs().size();
-        for (int tries = 0; tries < 1000 && runs().size() == before; ++tries) {
-            if (tries % 5 == 0) host.clock.advance(tries == 0 ? 15s : 60s);
-            std::this_thread::sleep_for(10ms);
-        }
+        host.clock.advance(*host.clock.longest_sleep());
+        ASSERT_TRUE(becomes_true([&] { return runs().size() > before && is_pausing(); }));
     }
     void look_until(const std::function<bool()>& condition) {
         for (int looks = 0; looks < 100 && !condition(); ++looks) wait_for_look();
     }
     std::string call(const std::string& name, const common::Json::Object& arguments) {
-        return common::write_json(run_command(name, arguments).value_or("failed"));
+        return ::call(table, name, arguments);
     }
     static void expect_in_order(const std::string& log, const std::vector<std::string>& parts) {
         size_t at = 0;
@@ -75,13 +70,9 @@ protected:
         }
     }
 
-    std::string notices;
-    logging::BootRecorder boot{host, "run"};
-    SupervisionLoop loop{host, workspace, preferences, core_state, engine_runs, gateway, sidecar, boot, events};
-    const EngineLaunch::Shown shown{"1.2", [this] { notices += "shown "; }, [this] { notices += "hidden "; }};
-    EngineLaunch launch{host,    tasks,       layout, bash,    config, core, core_state, cli_store,
-                        sign_in, preferences, lock,   sidecar, loop,   boot, shown};
-    EngineStop engine_stop{host, layout, launch, lock, boot, [] { return false; }};
+    EngineLaunch& launch = supervision.launch;
+    EngineStop& engine_stop = supervision.stop;
+    Sidecar& sidecar = supervision.sidecar;
 };
 
 TEST_F(LaunchTest, TheFirstStartInstallsAndStartsTheEngine) {
@@ -166,9 +157,10 @@ TEST_F(LaunchTest, ACoreThatDoesNotComeBackIsTriedLessOften) {
         wait_for_look();
         launch.end_supervision();
     });
-    ASSERT_EQ(events_seen.size(), 2u);
-    EXPECT_EQ(events_seen[0], "core-recover-exhausted 25");
-    EXPECT_TRUE(events_seen[1].starts_with("core-recovered 2")) << events_seen[1];
+    const auto events = seen_events();
+    ASSERT_EQ(events.size(), 2u);
+    EXPECT_EQ(events[0], "core-recover-exhausted 25");
+    EXPECT_TRUE(events[1].starts_with("core-recovered 2")) << events[1];
 
     std::vector<std::string> pauses;
     for (const std::string_view line : common::lines(log))

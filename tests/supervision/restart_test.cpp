@@ -4,7 +4,6 @@
 #include <future>
 
 #include "common/text.hpp"
-#include "supervision/restart_commands.hpp"
 #include "supervision/restart_outcome.hpp"
 #include "supervision_fixture.hpp"
 
@@ -20,11 +19,11 @@ class RestartTest : public SupervisionTest {
 protected:
     RestartTest() {
         EXPECT_TRUE(preferences.set_core_path(folder / "checkout"));
-        add_restart_commands(table, core_restart, gateway);
+        supervision.add_commands(table);
     }
 
     std::string call(const std::string& name, const common::Json::Object& arguments = common::Json::Object()) {
-        const auto answer = run_command(name, arguments);
+        const auto answer = run_command(table, name, arguments);
         if (answer) return answer->text_or("no text");
         const auto code = restart_failure_code(answer.error().kind);
         return "failed" + (code ? " as " + *code : "") + ": " + answer.error().text;
@@ -89,9 +88,9 @@ TEST_F(RestartTest, SaysWhyItFails) {
     ASSERT_TRUE(preferences.set_core_path(std::nullopt));
     std::string log = log_of([&] { EXPECT_TRUE(restart().starts_with("failed: missing-claude — ")); });
     EXPECT_TRUE(log.contains("private-cli: WARNING: core-restart: install-private-cli.sh not resolvable")) << log;
-    EXPECT_EQ(events_seen, std::vector<std::string>{"core-no-agent \"missing-claude\""});
+    EXPECT_EQ(seen_events(), std::vector<std::string>{"core-no-agent \"missing-claude\""});
     write(layout.engine_dir() / "install-private-cli.sh",
-          QUILL_TESTS_DIR "/engine_scripts/stand_in_cli.sh \"$KESTREL_APP_SUPPORT\" claude");
+          (tests_folder() / "engine_scripts/stand_in_cli.sh").native() + " \"$KESTREL_APP_SUPPORT\" claude");
     write_control_script("echo up");
     log = log_of([&] { EXPECT_EQ(restart(), "up"); });
     EXPECT_TRUE(log.contains("private-cli: core-restart: Claude Code 2.")) << log;
@@ -103,10 +102,10 @@ TEST_F(RestartTest, LetsTheCliBeAskedAnewWhoIsSignedIn) {
     ASSERT_TRUE(preferences.set_core_runtime(state::CoreRuntime::codex));
     write_checkout(layout.engine_dir() / "kestrel", "echo /core/codex");
     write_control_script("");
-    EXPECT_TRUE(sign_in.cached_cli_auth_status(state::CoreRuntime::codex, {}));
-    EXPECT_TRUE(sign_in.cached_core_sign_in());
+    EXPECT_TRUE(engine.sign_in.cached_cli_auth_status(state::CoreRuntime::codex, {}));
+    EXPECT_TRUE(engine.sign_in.cached_core_sign_in());
     restart();
-    EXPECT_FALSE(sign_in.cached_core_sign_in());
+    EXPECT_FALSE(engine.sign_in.cached_core_sign_in());
 }
 
 TEST_F(RestartTest, LeavesAWedgedScriptAloneAndKeepsTheLockUntilItEnds) {
@@ -152,7 +151,7 @@ TEST_F(RestartTest, RunsOneAfterTheOther) {
 
 TEST_F(RestartTest, IsRefusedWhileAnotherProgramHoldsTheLock) {
     write_control_script("echo \"$1\" >> runs");
-    ASSERT_TRUE(lock.acquire_launch_lock(0s, {}));  // makes the file
+    ASSERT_TRUE(supervision.launch_lock.acquire_launch_lock(0s, {}));  // makes the file
     write(folder / "other.sh", "touch held; while [ -e \"$0\" ]; do sleep 0.02; done");
     const auto other = host.children.start(
         {.program = "flock", .arguments = {layout.launch_lock(), "sh", folder / "other.sh"}, .folder = folder.path()},
@@ -173,11 +172,11 @@ TEST_F(RestartTest, IsRefusedWhileAnotherProgramHoldsTheLock) {
 }
 
 TEST_F(RestartTest, TellsTheUserWhatBecameOfAnActionOfTheTray) {
-    core_restart.run_ctl_script("stop", "Stop Core", {});
+    supervision.core.run_ctl_script("stop", "Stop Core", {});
     write_control_script("[ \"$1\" = stop ] && exit; echo ' start-cli: refusing to launch: no tmux' >&2; exit 11");
-    core_restart.run_ctl_script("stop", "Stop Core", {});
+    supervision.core.run_ctl_script("stop", "Stop Core", {});
     EXPECT_EQ(core_state.generation(), 0u);  // a stop says nothing about the next start
-    core_restart.run_ctl_script("restart-all", "Force Restart Core", {});
+    supervision.core.run_ctl_script("restart-all", "Force Restart Core", {});
     EXPECT_EQ(desktop.notified, (std::vector<std::string>{
                                     "Stop Core: done",
                                     "Force Restart Core: restart-all failed (rc 11): start-cli: refusing to launch: "
@@ -226,8 +225,8 @@ TEST_F(RestartTest, HasTheEngineStartWhatIsMissing) {
           "echo \"ready $KESTREL_CORE_RESTART_ON_UPDATE$KESTREL_ENGINE_LAUNCH_LOCK_HELD \r\"; echo; exit 7");
     std::optional<int> exit_code;
     const std::string log = log_of([&] {
-        exit_code =
-            engine_runs.engine_supervisor_ensure(folder / "launch.sh", EngineRuns::Core::restart_on_update, {}, {});
+        exit_code = supervision.runs.engine_supervisor_ensure(folder / "launch.sh", EngineRuns::Core::restart_on_update,
+                                                              {}, {});
     });
     EXPECT_EQ(exit_code, 7);
     EXPECT_TRUE(
@@ -244,10 +243,10 @@ TEST_F(RestartTest, ReadsTheEnginesStatus) {
     for (const auto& [output, status] : cases) EXPECT_EQ(parse_gateway_state_line(output), status) << output;
 
     const auto script = write_control_script("echo availability=$1; echo gateway_state=up >&2; exit 1");
-    EXPECT_EQ(engine_runs.engine_supervisor_status(script, {}), (EngineProbeStatus{"status", "unknown"}));
+    EXPECT_EQ(supervision.runs.engine_supervisor_status(script, {}), (EngineProbeStatus{"status", "unknown"}));
 
     write_control_script(run_on);
-    auto wedged = std::async(std::launch::async, [&] { return engine_runs.engine_supervisor_status(script, {}); });
+    auto wedged = std::async(std::launch::async, [&] { return supervision.runs.engine_supervisor_status(script, {}); });
     ASSERT_TRUE(has_run("status\n"));
     host.clock.advance(30s);
     EXPECT_EQ(wedged.get(), std::nullopt);

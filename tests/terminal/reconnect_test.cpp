@@ -53,7 +53,7 @@ TEST_F(ReconnectTest, StartsTheCoreUnlessSomebodyElseDoesMeanwhile) {
     EXPECT_EQ(call("restart_core"), outcome(false, false));
     EXPECT_EQ(runs(), "restart-core\n");
 
-    auto held = lock.acquire_launch_lock(0s, {});
+    auto held = supervision.launch_lock.acquire_launch_lock(0s, {});
     auto waiting = start_call("restart_core");
     EXPECT_EQ(waiting.wait_for(500ms), std::future_status::timeout);
     EXPECT_EQ(call("restart_core"), outcome(false, false));  // only looks

@@ -56,12 +56,9 @@ protected:
     TerminalTest() {
         host.environment.set("TMPDIR", folder.path());
         write(folder / "tmux.conf", "");  // of a missing one tmux complains in the first viewer
-        add_terminal_commands(table, host, core, input, viewer, reconnect);
+        add_terminal_commands(table, engine, input, viewer, reconnect);
     }
-    ~TerminalTest() override {
-        tasks.request_stop();
-        tasks.join();
-    }
+    ~TerminalTest() override { end_tasks(); }
 
     // Starts the session where the program expects its core.
     void start_own(const std::string& session, std::vector<std::string> command) {
@@ -92,29 +89,20 @@ protected:
         return call("core_terminal_attach", R"({"onOutput":"channel:1","rows":24,"cols":80)" + more + "}");
     }
 
+    // The sessions whose viewers have ended.
     std::string exits() {
-        std::scoped_lock lock(exits_mutex);
-        return common::join(exits_seen, " ");
+        std::vector<std::string> sessions;
+        for (const std::string& event : seen_events())
+            if (event.starts_with("core-terminal-exit ")) sessions.push_back(event.substr(20, event.size() - 21));
+        return common::join(sessions, " ");
     }
 
     std::string own_socket;
     std::shared_ptr<PageChannel> page = std::make_shared<PageChannel>();
-    std::mutex exits_mutex;
-    std::vector<std::string> exits_seen;
-    shell::Events page_events{tasks, [this](const std::string& event, const common::Json& payload, const auto&) {
-                                  std::scoped_lock lock(exits_mutex);
-                                  if (event == "core-terminal-exit") exits_seen.push_back(payload.text_or("no text"));
-                              }};
-    CoreInput input{host, core, workspace};
-    CoreViewer viewer{host, tasks, core, input, page_events};
+    CoreInput input{engine};
+    CoreViewer viewer{engine, input};
     std::atomic<int> reconnects = 0;
-    Reconnect reconnect{
-        core, config, preferences,
-        [this](const auto& is_still_needed, std::stop_token stop) -> common::Result<> {
-            CHECK(core_restart.run_core_restart("restart-core", "reconnect start", stop, is_still_needed));
-            return {};
-        },
-        [this] { ++reconnects; }};
+    Reconnect reconnect{engine, supervision, [this] { ++reconnects; }};
     commands::Dispatcher dispatcher{table, {.local_ui = "http://localhost"}, tasks};
 };
 

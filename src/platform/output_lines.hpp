@@ -8,7 +8,7 @@
 
 #include "common/text.hpp"
 
-namespace supervision {
+namespace platform {
 
 class OutputLines {
 public:
@@ -36,4 +36,4 @@ private:
     std::string rest_;
 };
 
-}  // namespace supervision
+}  // namespace platform

@@ -5,10 +5,10 @@
 #include <string>
 #include <string_view>
 
-namespace engine {
+namespace logging {
 
 std::string redact_line_secrets(std::string_view line);
 
 bool is_secret_key_name(std::string_view name);  // "access_token", "PASSWORD_FILE", "proxy_auth"
 
-}  // namespace engine
+}  // namespace logging

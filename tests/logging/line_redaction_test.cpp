@@ -1,8 +1,8 @@
-#include "engine/line_redaction.hpp"
+#include "logging/line_redaction.hpp"
 
 #include <gtest/gtest.h>
 
-namespace engine {
+namespace logging {
 namespace {
 
 const std::string long_token = "abcdefghijklmnopqrstuvwxyz0123456789abcd";
@@ -43,4 +43,4 @@ TEST(LineRedactionTest, ReplacesWhatLooksSecretAndNothingElse) {
 }
 
 }  // namespace
-}  // namespace engine
+}  // namespace logging

@@ -1,4 +1,4 @@
-#include "engine/tar_archive.hpp"
+#include "platform/tar_archive.hpp"
 
 #include <unistd.h>
 
@@ -10,7 +10,7 @@
 
 #include "common/text.hpp"
 
-namespace engine {
+namespace platform {
 namespace {
 
 using common::Result;
@@ -118,4 +118,4 @@ Result<std::vector<ArchiveEntry>> list_tar_archive(int file) {
     }
 }
 
-}  // namespace engine
+}  // namespace platform

@@ -1,0 +1,49 @@
+# quill_room(engine quill_logging) makes the library quill_engine from src/engine/ and, where there is tests/engine/, the
+# test program test_engine. What stands behind TESTS is only for the latter.
+function(quill_room name)
+    cmake_parse_arguments(room "" "" TESTS ${ARGN})
+    string(REPLACE "/" "_" target "quill_${name}")
+    file(GLOB sources CONFIGURE_DEPENDS src/${name}/*.cpp)
+    if(sources)
+        add_library(${target} STATIC ${sources})
+        set(scope PUBLIC)
+        target_precompile_headers(${target} REUSE_FROM precompiled)
+    else()  # headers only
+        add_library(${target} INTERFACE)
+        set(scope INTERFACE)
+    endif()
+    target_include_directories(${target} ${scope} src)
+    target_link_libraries(${target} ${scope} PkgConfig::FMT ${room_UNPARSED_ARGUMENTS})
+    quill_tests(${name} ${target} ${room_TESTS})
+endfunction()
+
+# The test program of tests/<name>/*_test.cpp.
+function(quill_tests name)
+    file(GLOB sources CONFIGURE_DEPENDS tests/${name}/*_test.cpp)
+    if(sources)
+        add_executable(test_${name} ${sources})
+        target_link_libraries(test_${name} PRIVATE ${ARGN} tests_common)
+        target_precompile_headers(test_${name} REUSE_FROM tests_common)
+        target_compile_options(test_${name} PRIVATE -O0)  # they wait for their compiler, not for themselves
+        add_test(NAME ${name} COMMAND test_${name})
+    endif()
+endfunction()
+
+# Headers that nearly every file includes, compiled once. Files include what they use all the same.
+set(frequent_headers <algorithm> <chrono> <condition_variable> <filesystem> <functional> <map> <memory> <mutex> <optional>
+    <ranges> <string> <thread> <variant> <vector> <fmt/format.h> ${CMAKE_SOURCE_DIR}/src/common/record.hpp
+    ${CMAKE_SOURCE_DIR}/src/platform/host.hpp)
+add_compile_options(-fpch-preprocess -pthread)  # for ccache, and as the libraries of the desktop want it
+add_library(precompiled OBJECT src/common/bug.cpp)
+target_include_directories(precompiled PRIVATE src)
+target_link_libraries(precompiled PRIVATE PkgConfig::FMT Threads::Threads)
+target_precompile_headers(precompiled PRIVATE ${frequent_headers})
+
+# What all tests share.
+add_library(tests_common STATIC tests/common/tests_folder.cpp)
+target_include_directories(tests_common PUBLIC src)
+target_link_libraries(tests_common PUBLIC PkgConfig::FMT GTest::gtest_main Threads::Threads)
+target_compile_options(tests_common PRIVATE -O0)
+target_precompile_headers(tests_common PRIVATE <gtest/gtest.h> ${frequent_headers})
+set_source_files_properties(tests/common/tests_folder.cpp PROPERTIES
+    COMPILE_DEFINITIONS QUILL_TESTS_DIR="${CMAKE_SOURCE_DIR}/tests")

@@ -1,0 +1,52 @@
+#pragma once
+// All that the agent engine's files, scripts and processes offer, in the order in which they need one another. Whoever
+// has to do with the engine takes an `engine::Engine&`; a header only declares it. Any thread may use the members.
+
+#include <filesystem>
+#include <string>
+
+#include "common/tasks.hpp"
+#include "engine/bash.hpp"
+#include "engine/cli_store.hpp"
+#include "engine/config_script.hpp"
+#include "engine/core_session.hpp"
+#include "engine/core_sign_in.hpp"
+#include "engine/core_state.hpp"
+#include "engine/layout.hpp"
+#include "engine/scripts.hpp"
+#include "engine/workspace.hpp"
+#include "logging/boot_record.hpp"
+#include "platform/host.hpp"
+#include "platform/network_environment.hpp"
+#include "shell/events.hpp"
+#include "state/addresses.hpp"
+#include "state/runtime_preferences.hpp"
+
+namespace engine {
+
+struct Engine {
+    // What the program gives it.
+    platform::Host& host;
+    common::Tasks& tasks;
+    shell::Events& events;
+    logging::BootRecorder& boot;
+    const state::Addresses& addresses;
+    std::string app_session_id;       // of this start of the program
+    std::filesystem::path resources;  // the program's read-only files, the engine among them
+    CoreSession::ListProcesses list_processes = platform::list_processes;
+
+    // What it gives.
+    platform::NetworkEnvironment network{host};
+    state::RuntimePreferences preferences{host.folders};
+    Layout layout{host, resources};
+    Bash bash{host.environment};
+    ConfigScript config{host, layout, bash};
+    CoreSession core{host, layout, config, preferences, addresses.shared_tmux_socket, list_processes};
+    Workspace workspace{host, layout, config, core, preferences};
+    Scripts scripts{layout, bash, network, workspace};
+    CoreState core_state{host.clock, host.environment};
+    CliStore cli_store{host, layout, bash, network, core_state};
+    CoreSignIn sign_in{host, layout, config, workspace, cli_store, preferences};
+};
+
+}  // namespace engine

@@ -1,0 +1,54 @@
+#include "supervision/supervision.hpp"
+
+#include "engine/engine.hpp"
+
+namespace supervision {
+
+Supervision::Supervision(engine::Engine& engine, EngineLaunch::Shown shown, std::function<bool()> session_is_ending)
+    : engine(engine),
+      launch_lock(engine.host.clock, engine.layout.launch_lock()),
+      script_runner(engine),
+      runs(engine, launch_lock, script_runner),
+      sidecar(engine),
+      cli_check(engine),
+      core(engine, cli_check, launch_lock, script_runner, sidecar),
+      gateway(engine, script_runner),
+      loop(engine, runs, gateway, sidecar),
+      launch(engine, launch_lock, sidecar, loop, std::move(shown)),
+      stop(engine, launch, launch_lock, std::move(session_is_ending)) {}
+
+common::Result<std::string> Supervision::restart_core(const engine::CoreRestartWish& wish, std::stop_token stop) {
+    return core.run_core_restart("restart-core", wish, std::move(stop));
+}
+
+engine::GatewayRestartOutcome Supervision::restart_gateway(std::stop_token stop) {
+    return gateway.restart_gateway(std::move(stop));
+}
+
+void Supervision::add_commands(commands::Table& table) {
+    table.add("retry_engine_start", {"reason"},
+              [this](const std::optional<std::string>& reason) { return launch.retry_engine_start(reason); });
+    table.add("start_engine_and_wait", {"reason"},
+              [this](const std::optional<std::string>& reason, std::stop_token stop) {
+                  const uint64_t seen = engine.core_state.generation();
+                  launch.retry_engine_start(reason);
+                  return engine.core_state.wait_core_start_outcome(seen, engine.preferences.core_runtime(), stop);
+              });
+    table.add("sidecar_supervisor_start", {"allowCoreLaunch"}, [this](bool allow_core_launch) {
+        return sidecar.spawn_sidecar_supervisor(allow_core_launch ? Sidecar::CoreLaunch::allowed
+                                                                  : Sidecar::CoreLaunch::forbidden);
+    });
+    // Both answer when the restart is over.
+    table.add("core_restart", {"reason"}, [this](const std::optional<std::string>& reason, std::stop_token stop) {
+        return core.request_core_restart(reason, stop);
+    });
+    table.add("gateway_restart", {}, [this](std::stop_token stop) -> common::Result<std::string> {
+        using Kind = engine::GatewayRestartOutcome::Kind;
+        const engine::GatewayRestartOutcome outcome = gateway.restart_gateway(stop);
+        if (outcome.kind == Kind::restarted) return "gateway restarting";
+        if (outcome.kind == Kind::no_control_script) return "engine not bundled — manage the gateway where it runs";
+        return common::fail(outcome.text, outcome.error);
+    });
+}
+
+}  // namespace supervision

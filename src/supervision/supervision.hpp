@@ -1,0 +1,45 @@
+#pragma once
+// Everything that starts, watches, restarts and stops the engine, in the order in which the services need one another.
+// Any thread may use them.
+
+#include <functional>
+
+#include "commands/table.hpp"
+#include "platform/login_session.hpp"
+#include "supervision/core_cli_check.hpp"
+#include "supervision/core_restart.hpp"
+#include "supervision/engine_launch.hpp"
+#include "supervision/engine_runs.hpp"
+#include "supervision/engine_stop.hpp"
+#include "supervision/gateway_restart.hpp"
+#include "supervision/launch_lock.hpp"
+#include "supervision/script_runner.hpp"
+#include "supervision/sidecar.hpp"
+#include "supervision/supervision_loop.hpp"
+
+namespace supervision {
+
+struct Supervision : engine::AgentControl {
+    // `session_is_ending` tells whether the computer shuts down or logs its user off.
+    Supervision(engine::Engine& engine, EngineLaunch::Shown shown,
+                std::function<bool()> session_is_ending = platform::session_is_ending);
+
+    void add_commands(commands::Table& table);
+
+    common::Result<std::string> restart_core(const engine::CoreRestartWish& wish, std::stop_token stop) override;
+    engine::GatewayRestartOutcome restart_gateway(std::stop_token stop) override;
+
+    engine::Engine& engine;
+    LaunchLock launch_lock;
+    ScriptRunner script_runner;
+    EngineRuns runs;
+    Sidecar sidecar;
+    CoreCliCheck cli_check;
+    CoreRestart core;
+    GatewayRestart gateway;
+    SupervisionLoop loop;
+    EngineLaunch launch;
+    EngineStop stop;
+};
+
+}  // namespace supervision
