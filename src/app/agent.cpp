@@ -21,14 +21,14 @@ Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown)
       supervision(engine, std::move(shown)),
       input(engine),
       viewer(engine, input),
-      reconnect(engine, supervision, [this] { status_hub.reset(); }) {}
+      reconnect(engine, supervision, [this] { status_hub.reset(); }),
+      workspace_watch(engine.tasks, engine.host.clock, "workspace", std::chrono::seconds(5),
+                      [&engine](std::stop_token) { engine.workspace.resolve_workspace_cached(); }) {}
 
 void Agent::start() {
     engine.tasks.run("engine-launch", [this](std::stop_token stop) {
-        supervision.launch.launch_packaged_engine(stop);
-        // Then it keeps the answer young on which many commands wait: where the engine's workspace is.
-        do engine.workspace.resolve_workspace_cached();
-        while (engine.host.clock.sleep(std::chrono::seconds(5), stop));
+        supervision.launch.launch_packaged_engine(std::move(stop));
+        workspace_watch.start();
     });
 }
 

@@ -2,6 +2,7 @@
 // The agent: its engine's status, supervision and terminal, in the order in which they need one another.
 
 #include "commands/table.hpp"
+#include "common/watch.hpp"
 #include "engine/console_status_hub.hpp"
 #include "engine/model_switch.hpp"
 #include "supervision/supervision.hpp"
@@ -27,6 +28,7 @@ struct Agent {
     terminal::CoreInput input;
     terminal::CoreViewer viewer;
     terminal::Reconnect reconnect;
+    common::Watch workspace_watch;  // keeps the answer young on which many commands wait
 };
 
 }  // namespace app

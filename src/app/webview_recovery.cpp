@@ -51,15 +51,11 @@ bool WebviewRecovery::reload_main_webview(const std::string& reason) {
 }
 
 void WebviewRecovery::navigate_with_boot_watch(const std::string& reason) {
-    uint64_t generation;
-    {
-        std::scoped_lock lock(mutex_);
-        generation = ++generation_;
-        ui_log_.forget_main_page_boot();
-    }
-    tasks_.run("boot-watch", [this, reason, generation](std::stop_token stop) {
+    const common::Newest::Run run = newest_.begin(tasks_.token());
+    ui_log_.forget_main_page_boot();
+    tasks_.run("boot-watch", [this, reason, run](std::stop_token) {
         navigate_webview(reason);
-        watch_boot(generation, stop);
+        watch_boot(run.token());
     });
 }
 
@@ -68,12 +64,9 @@ void WebviewRecovery::navigate_webview(const std::string& reason) {
     log_failure(reason, shell_.navigate("main", start_page_()));
 }
 
-void WebviewRecovery::watch_boot(uint64_t generation, std::stop_token stop) {
+void WebviewRecovery::watch_boot(std::stop_token stop) {
     for (int attempt = 1; clock_.sleep(boot_limit, stop); ++attempt) {
-        {
-            std::scoped_lock lock(mutex_);
-            if (generation_ != generation || ui_log_.main_page_booted()) return;
-        }
+        if (ui_log_.main_page_booted()) return;
         if (attempt > most_attempts) {
             common::print_error("webview: no boot after " + std::to_string(most_attempts) +
                                 " re-navigation(s); giving up — View > Reload remains");

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "common/clock.hpp"
+#include "common/newest.hpp"
 #include "common/tasks.hpp"
 #include "logging/ui_log.hpp"
 #include "shell/shell.hpp"
@@ -24,7 +25,7 @@ public:
 private:
     void navigate_with_boot_watch(const std::string& reason);
     void navigate_webview(const std::string& reason);
-    void watch_boot(uint64_t generation, std::stop_token stop);
+    void watch_boot(std::stop_token stop);
 
     common::Clock& clock_;
     common::Tasks& tasks_;
@@ -32,8 +33,8 @@ private:
     logging::UiLog& ui_log_;
     const std::function<std::string()> start_page_;
 
+    common::Newest newest_;  // only the newest recovery is watched
     std::mutex mutex_;
-    uint64_t generation_ = 0;  // counts recoveries: only the newest one is watched
     int deaths_before_boot_ = 0;
 };
 

@@ -24,9 +24,13 @@ enum class ErrorKind {
     permission_denied,
     address_in_use,
     address_not_available,
-    connection,  // the other side could not be reached, or broke off
-    timed_out,   // a time limit of ours or of the system passed
-    stopped,     // whoever asked no longer wants the answer
+    host_unknown,  // no computer has that name
+    refused,       // nobody listens there
+    certificate,   // the other side could not prove who it is
+    connection,    // the other side could not be reached for another reason, or broke off
+    timed_out,     // a time limit of ours or of the system passed
+    stopped,       // whoever asked no longer wants the answer
+    locked,        // until the user unlocks it
 };
 
 // The text is a sentence for the person who reads it.

@@ -29,6 +29,7 @@ public:
     // Jobs of one queue run one after the other, in the order of these calls.
     bool run_in_order(const std::string& queue, std::string name, Job job);
 
+    std::stop_token token() const { return stop_.get_token(); }  // what each job gets
     void request_stop();
     void join();  // waits for every job; callable from none of them
 

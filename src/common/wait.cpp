@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "common/bug.hpp"
-
 namespace common {
 
 void Signal::notify() {
@@ -42,14 +40,5 @@ void FairMutex::release() {
     waiting_.pop_front();
     changed_.notify_all();
 }
-
-Watch::Watch(Clock& clock, std::string name, Duration interval, std::function<void(std::stop_token)> work)
-    : thread_([this, &clock, name = std::move(name), interval, work = std::move(work)](std::stop_token stop) {
-          name_this_thread(name);
-          while (!stop.stop_requested()) {
-              guarded([&] { work(stop); });
-              signal_.wait(TimeLimit(clock, interval, stop).token());
-          }
-      }) {}
 
 }  // namespace common

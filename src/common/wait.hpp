@@ -8,8 +8,6 @@
 #include <mutex>
 #include <optional>
 #include <stop_token>
-#include <string>
-#include <thread>
 
 #include "common/clock.hpp"
 #include "common/result.hpp"
@@ -57,19 +55,6 @@ private:
     std::mutex mutex_;
     std::condition_variable_any changed_;
     std::deque<const void*> waiting_;  // the holder stands first
-};
-
-// Runs its work at once, then after every interval or wake-up, on a thread of its own.
-class Watch {
-public:
-    Watch(Clock& clock, std::string name, Duration interval, std::function<void(std::stop_token)> work);
-
-    void wake() { signal_.notify(); }
-    void request_stop() { thread_.request_stop(); }
-
-private:
-    Signal signal_;
-    std::jthread thread_;
 };
 
 // The last good answer, as long as it is young enough. One caller computes, the others wait for it; failures are not

@@ -2,6 +2,7 @@
 // What the user's desktop does for the program. The real one speaks GIO and D-Bus; tests have one that only records.
 
 #include <filesystem>
+#include <functional>
 #include <string>
 
 #include "common/result.hpp"
@@ -13,7 +14,9 @@ public:
     virtual ~Desktop() = default;
     virtual common::Result<> open_url(const std::string& url) = 0;           // with the default program
     virtual common::Result<> reveal(const std::filesystem::path& item) = 0;  // in the file manager
-    virtual common::Result<> notify(const std::string& title, const std::string& body) = 0;
+    // `on_click` is called once at most, on a thread of the desktop's.
+    virtual common::Result<> notify(const std::string& title, const std::string& body,
+                                    std::function<void()> on_click = {}) = 0;
 };
 
 }  // namespace platform

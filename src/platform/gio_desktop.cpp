@@ -77,7 +77,7 @@ Result<> GioDesktop::reveal(const std::filesystem::path& item) {
     return open_url(folder);
 }
 
-Result<> GioDesktop::notify(const std::string& title, const std::string& body) {
+Result<> GioDesktop::notify(const std::string& title, const std::string& body, std::function<void()>) {
     std::string text = common::to_utf8(body);
     if (reads_markup()) {
         const std::unique_ptr<char, decltype(&g_free)> escaped(g_markup_escape_text(text.c_str(), -1), g_free);

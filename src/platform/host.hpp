@@ -7,6 +7,7 @@
 #include "platform/desktop.hpp"
 #include "platform/environment.hpp"
 #include "platform/folders.hpp"
+#include "platform/secrets.hpp"
 
 namespace platform {
 
@@ -17,6 +18,7 @@ struct Host {
     Environment environment;
     Folders folders{environment};
     Children children{environment};
+    Secrets secrets{environment, folders};
     Desktop& desktop;
 };
 

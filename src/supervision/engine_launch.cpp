@@ -52,37 +52,23 @@ void EngineLaunch::rearm_supervision_after_owner_start() {
 }
 
 void EngineLaunch::end_supervision() {
-    begin_generation();
+    newest_.stop();
     // What still runs then is an installation or a launcher, which ends with the engine's processes.
     const common::TimeLimit limit(engine_.host.clock, 2s);
     turn_.lock(limit.token());
 }
 
-std::stop_source EngineLaunch::begin_generation() {
-    std::stop_source generation, older;
-    {
-        std::scoped_lock lock(mutex_);
-        older = std::exchange(generation_, generation);
-    }
-    older.request_stop();
-    return generation;
-}
-
 void EngineLaunch::launch(Cause cause, std::stop_token program_ends) {
-    std::stop_source generation = begin_generation();
-    const std::stop_token stop = generation.get_token();
-    const std::stop_callback on_end(program_ends, [&] { generation.request_stop(); });
-    auto turn = turn_.lock(stop);
-    if (!turn || !prepare_engine(cause, stop)) return;
+    const common::Newest::Run run = newest_.begin(program_ends);
+    auto turn = turn_.lock(run.token());
+    if (!turn || !prepare_engine(cause, run.token())) return;
 
     const auto script = engine_.layout.resolve_engine_resource("engine/launch-kestrel.sh");
     if (!script) return engine_.boot.set_engine_status("script-missing", "launch-kestrel.sh not resolvable");
     const auto shared_turn = std::make_shared<common::FairMutex::Guard>(*std::move(turn));
-    engine_.tasks.run("engine-boot",
-                      [this, cause, script, generation, shared_turn](std::stop_token program_ends) mutable {
-                          const std::stop_callback on_end(program_ends, [&] { generation.request_stop(); });
-                          ensure_engine_at_boot(cause, *script, generation.get_token(), program_ends);
-                      });
+    engine_.tasks.run("engine-boot", [this, cause, script, run, shared_turn](std::stop_token program_ends) {
+        ensure_engine_at_boot(cause, *script, run.token(), program_ends);
+    });
 }
 
 // False when the launch ends here.

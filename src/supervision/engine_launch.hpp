@@ -5,11 +5,11 @@
 // as soon as a launcher that runs has come to its end. Any thread may call.
 
 #include <functional>
-#include <mutex>
 #include <optional>
 #include <stop_token>
 #include <string>
 
+#include "common/newest.hpp"
 #include "common/wait.hpp"
 #include "supervision/launch_lock.hpp"
 #include "supervision/sidecar.hpp"
@@ -41,7 +41,6 @@ private:
     enum class Cause { program_start, retry, core_started };
 
     void launch(Cause cause, std::stop_token program_ends);
-    std::stop_source begin_generation();
     bool prepare_engine(Cause cause, std::stop_token stop);
     common::Result<> refresh_engine_copy(std::stop_token stop);
     void set_engine_environment();
@@ -57,8 +56,7 @@ private:
     const Shown shown_;
 
     common::FairMutex turn_;  // held from the beginning of a launch to the end of its supervision
-    std::mutex mutex_;
-    std::stop_source generation_;  // of the newest launch; guarded by mutex_
+    common::Newest newest_;
 };
 
 }  // namespace supervision

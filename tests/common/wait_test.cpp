@@ -1,5 +1,9 @@
 #include "common/wait.hpp"
 
+#include "common/bug.hpp"
+#include "common/newest.hpp"
+#include "common/watch.hpp"
+
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -95,13 +99,41 @@ TEST(FairMutex, ServesInTheOrderOfAsking) {
 
 TEST(Watch, RunsAtOnceAfterWakeUpsAndIntervals) {
     Clock clock;
+    Tasks tasks;
     Signal ran;
-    Watch watch(clock, "watch", 10min, [&](std::stop_token) { ran.notify(); });
+    Watch watch(tasks, clock, "watch", 10min, [&](std::stop_token) {
+        ran.notify();
+        bug("this does not end it");
+    });
+    watch.start();
     EXPECT_TRUE(ran.wait({}));
     watch.wake();
     EXPECT_TRUE(ran.wait({}));
     clock.advance(10min);
     EXPECT_TRUE(ran.wait({}));
+    tasks.request_stop();
+    tasks.join();
+}
+
+TEST(Newest, StopsTheRunBeforeOrIsRefused) {
+    Newest newest;
+    std::stop_source parent;
+    auto first = std::optional(newest.begin(parent.get_token()));
+    EXPECT_FALSE(newest.begin_if_none());
+    const Newest::Run second = newest.begin(parent.get_token());
+    EXPECT_TRUE(first->token().stop_requested());
+    EXPECT_FALSE(second.token().stop_requested());
+    first.reset();
+    EXPECT_FALSE(newest.begin_if_none());  // the newer one lasts
+    parent.request_stop();
+    EXPECT_TRUE(second.token().stop_requested());
+
+    Newest other;
+    { const auto brief = other.begin_if_none(); }
+    const auto next = other.begin_if_none();
+    ASSERT_TRUE(next);
+    other.stop();
+    EXPECT_TRUE(next->token().stop_requested());
 }
 
 TEST(Cached, ComputesOnceForManyCallers) {

@@ -179,7 +179,7 @@ TEST_F(SupervisorStatusTest, ShowsAPromptOnlyWhileItsWatcherRuns) {
     const auto watcher = host.children.start(
         {.program = "/bin/sh", .arguments = {"-c", "read line", "core-input-watch.py", "C:\\" + mark}}, {}, true);
     ASSERT_TRUE(watcher);
-    EXPECT_TRUE(other_process_mentions("\"C:\\" + mark));
+    EXPECT_TRUE(becomes_true([&] { return other_process_mentions("\"C:\\" + mark); }));
     EXPECT_EQ(text_of(read_core_supervisor_status(documents)), prompt);
     (*watcher)->end_tree();
 }

@@ -136,11 +136,11 @@ TEST_F(GioDesktopTest, RevealsFilesOrOpensTheirFolder) {
 }
 
 TEST_F(GioDesktopTest, EscapesNotificationsOnlyForDesktopsThatReadMarkup) {
-    EXPECT_FALSE(desktop_.notify("Title", "Text")) << "nobody is there to show it";
+    EXPECT_FALSE(desktop_.notify("Title", "Text", {})) << "nobody is there to show it";
     for (const auto& [capabilities, body] : {std::pair("(['body', 'body-markup'],)", "a &lt;b&gt; &amp; c\uFFFD"),
                                              std::pair("(['body'],)", "a <b> & c\uFFFD")}) {
         Service notifications("org.freedesktop.Notifications", capabilities);
-        const auto shown = desktop_.notify("T & t", "a <b> & c\xff");
+        const auto shown = desktop_.notify("T & t", "a <b> & c\xff", {});
         ASSERT_TRUE(shown) << shown.error().text;
         EXPECT_EQ(notifications.last_call(), "Notify('Sender', 0, '', 'T & t', '" + std::string(body) +
                                                  "', [], {'desktop-entry': <'tessel.wyf.app'>}, -1)");

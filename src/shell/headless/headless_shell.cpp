@@ -321,7 +321,7 @@ common::Result<> HeadlessShell::reveal(const std::filesystem::path& item) {
     return {};
 }
 
-common::Result<> HeadlessShell::notify(const std::string& title, const std::string& body) {
+common::Result<> HeadlessShell::notify(const std::string& title, const std::string& body, std::function<void()>) {
     write(Json::Object{{"desktop", "notification"}, {"title", title}, {"body", body}});
     return {};
 }
