@@ -31,8 +31,8 @@ endfunction()
 
 # Headers that nearly every file includes, compiled once. Files include what they use all the same.
 set(frequent_headers <algorithm> <chrono> <condition_variable> <filesystem> <functional> <map> <memory> <mutex> <optional>
-    <ranges> <string> <thread> <variant> <vector> <fmt/format.h> ${CMAKE_SOURCE_DIR}/src/common/record.hpp
-    ${CMAKE_SOURCE_DIR}/src/platform/host.hpp)
+    <ranges> <string> <thread> <variant> <vector> <fmt/format.h> <common/record.hpp>
+    <platform/host.hpp>)
 add_compile_options(-fpch-preprocess -pthread)  # for ccache, and as the libraries of the desktop want it
 add_library(precompiled OBJECT src/common/bug.cpp)
 target_include_directories(precompiled PRIVATE src)
