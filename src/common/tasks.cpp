@@ -1,6 +1,8 @@
 #include "common/tasks.hpp"
 
+#include <algorithm>
 #include <system_error>
+#include <utility>
 
 #include "common/bug.hpp"
 
@@ -26,23 +28,29 @@ bool Tasks::run_in_order(const std::string& queue, std::string name, Job job) {
 
 bool Tasks::add(Named job) {
     if (stop_.stop_requested()) return false;
-    try {
-        if (jobs_.size() >= idle_) threads_.emplace_back([this] { work(); });
-    } catch (const std::system_error&) {
-        if (threads_.empty()) throw;  // otherwise the job waits until a thread is free
+    if (!idle_.empty()) {
+        idle_.back()->is_called = true;
+        idle_.back()->woken.notify_one();
+        idle_.pop_back();
+    } else {
+        try {
+            threads_.emplace_back([this] { work(); });
+        } catch (const std::system_error&) {
+            if (threads_.empty()) throw;  // otherwise the job waits until a thread is free
+        }
     }
     jobs_.push_back(std::move(job));
-    changed_.notify_one();
     return true;
 }
 
 void Tasks::work() {
     std::unique_lock lock(mutex_);
     while (true) {
-        ++idle_;
-        changed_.wait(lock, [&] { return !jobs_.empty() || stop_.stop_requested(); });
-        --idle_;
-        if (jobs_.empty()) return;
+        if (jobs_.empty()) {
+            if (stop_.stop_requested()) return;
+            if (!wait_for_call(lock)) return leave(std::move(lock));
+            continue;  // a thread that has just become free may have been faster
+        }
         Named next = std::move(jobs_.front());
         jobs_.pop_front();
         lock.unlock();
@@ -51,6 +59,24 @@ void Tasks::work() {
         next = {};  // what the job holds ends here, not under the lock
         lock.lock();
     }
+}
+
+// False when nobody has called for so long that the thread is not needed.
+bool Tasks::wait_for_call(std::unique_lock<std::mutex>& lock) {
+    Idle idle;
+    idle_.push_back(&idle);
+    if (idle.woken.wait_for(lock, longest_idle_, [&] { return idle.is_called; })) return true;
+    std::erase(idle_, &idle);
+    return false;
+}
+
+void Tasks::leave(std::unique_lock<std::mutex> lock) {
+    const auto own = std::ranges::find(threads_, std::this_thread::get_id(), &std::thread::get_id);
+    if (own == threads_.end()) return;  // join() has it
+    std::thread before = std::exchange(left_, std::move(*own));
+    threads_.erase(own);
+    lock.unlock();
+    if (before.joinable()) before.join();
 }
 
 void Tasks::run_queue(const std::string& queue, std::stop_token stop) {
@@ -68,9 +94,12 @@ void Tasks::run_queue(const std::string& queue, std::stop_token stop) {
 }
 
 void Tasks::request_stop() {
-    stop_.request_stop();               // runs what others hung on the token, so not under the lock
-    { std::scoped_lock lock(mutex_); }  // a thread that is about to wait has seen it or will be woken
-    changed_.notify_all();
+    stop_.request_stop();  // runs what others hung on the token, so not under the lock
+    std::scoped_lock lock(mutex_);
+    for (Idle* idle : std::exchange(idle_, {})) {
+        idle->is_called = true;
+        idle->woken.notify_one();
+    }
 }
 
 void Tasks::join() {
@@ -78,6 +107,7 @@ void Tasks::join() {
     {
         std::scoped_lock lock(mutex_);
         threads.swap(threads_);
+        if (left_.joinable()) threads.push_back(std::move(left_));
     }
     for (std::thread& thread : threads) thread.join();
 }

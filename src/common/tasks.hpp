@@ -1,8 +1,9 @@
 #pragma once
 // Threads for blocking work. A job may hold its thread for a quarter of an hour; the pool grows with what is to be
-// done, as long as the system gives threads. An exception that escapes a job is recorded as a crash, and ends only that
-// job.
+// done, as long as the system gives threads, and one that has had no job for a minute ends. An exception that escapes a
+// job is recorded as a crash, and ends only that job.
 
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -19,7 +20,7 @@ class Tasks {
 public:
     using Job = std::function<void(std::stop_token)>;
 
-    Tasks() = default;
+    explicit Tasks(std::chrono::milliseconds longest_idle = std::chrono::minutes(1)) : longest_idle_(longest_idle) {}
     ~Tasks();
     Tasks(const Tasks&) = delete;
 
@@ -39,17 +40,25 @@ private:
         Job job;
     };
 
+    struct Idle {
+        std::condition_variable woken;
+        bool is_called = false;
+    };
+
     bool add(Named job);
     void work();
+    bool wait_for_call(std::unique_lock<std::mutex>& lock);
+    void leave(std::unique_lock<std::mutex> lock);
     void run_queue(const std::string& queue, std::stop_token stop);
 
+    const std::chrono::milliseconds longest_idle_;
     std::mutex mutex_;
-    std::condition_variable changed_;
     std::deque<Named> jobs_;
     std::map<std::string, std::deque<Named>> queues_;  // a queue stands here as long as one of its jobs runs
-    size_t idle_ = 0;
+    std::vector<Idle*> idle_;                          // the one that has worked last stands last, and is called first
     std::stop_source stop_;
     std::vector<std::thread> threads_;
+    std::thread left_;  // the last one that ended for lack of work; the next one joins it
 };
 
 }  // namespace common

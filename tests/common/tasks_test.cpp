@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <filesystem>
 #include <latch>
 
 #include "common/bug.hpp"
@@ -18,6 +19,22 @@ TEST(Tasks, RunsBlockedJobsSideBySide) {
     std::latch all_run(count + 1);  // would wait for ever if one job had to wait for another
     for (int i = 0; i < count; ++i) EXPECT_TRUE(tasks.run("meet", [&](std::stop_token) { all_run.arrive_and_wait(); }));
     all_run.arrive_and_wait();
+}
+
+TEST(Tasks, EndsThreadsWithoutWork) {
+    const auto threads = [] {
+        return std::distance(std::filesystem::directory_iterator("/proc/self/task"),
+                             std::filesystem::directory_iterator());
+    };
+    const auto at_first = threads();
+    Tasks tasks(std::chrono::milliseconds(1));
+    for (int round = 0; round < 3; ++round) {
+        constexpr int count = 50;
+        std::latch all_run(count);
+        for (int i = 0; i < count; ++i) tasks.run("meet", [&](std::stop_token) { all_run.arrive_and_wait(); });
+        all_run.wait();
+        while (threads() > at_first) std::this_thread::yield();
+    }
 }
 
 TEST(Tasks, KeepsTheOrderOfAQueue) {
