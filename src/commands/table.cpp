@@ -41,6 +41,12 @@ std::vector<std::string> Table::names() const {
     return names;
 }
 
+void Table::check_keys(const std::string& name, size_t given, size_t needed) {
+    if (given != needed)
+        common::bug("command " + name + " has " + std::to_string(given) + " keys for " + std::to_string(needed) +
+                    " parameters");
+}
+
 void Table::insert(std::string name, Command command) {
     if (!commands_.emplace(name, std::move(command)).second) common::bug("command " + name + " is added twice");
 }

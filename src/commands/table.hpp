@@ -39,14 +39,24 @@ class Table {
 public:
     template <class Handler>
     void add(std::string name, std::vector<std::string> keys, Handler handler, std::string queue = {}) {
-        insert(std::move(name), {std::move(queue), wrap(std::move(keys), std::function(std::move(handler)))});
+        std::function function(std::move(handler));
+        check_keys(name, keys.size(), count_keys(function));
+        insert(std::move(name), {std::move(queue), wrap(std::move(keys), std::move(function))});
     }
 
     const Command* find(std::string_view name) const;
     std::vector<std::string> names() const;
 
 private:
-    void insert(std::string name, Command command);  // a name that is taken is a bug
+    void insert(std::string name, Command command);                                // a name that is taken is a bug
+    static void check_keys(const std::string& name, size_t given, size_t needed);  // so is a key too few or too many
+
+    template <class Value>
+    static constexpr bool has_key = !std::is_same_v<Value, shell::Caller> && !std::is_same_v<Value, std::stop_token>;
+    template <class Returned, class... Parameters>
+    static constexpr size_t count_keys(const std::function<Returned(Parameters...)>&) {
+        return (0 + ... + has_key<std::remove_cvref_t<Parameters>>);
+    }
 
     template <class Value>
     static common::Result<Value> read_argument(const shell::Call& call, const std::string& key) {

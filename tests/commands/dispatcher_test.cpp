@@ -86,6 +86,13 @@ TEST_F(DispatcherTest, AnswersEveryCallOnce) {
     EXPECT_EQ(answers, 8);
 }
 
+TEST_F(DispatcherTest, EveryArgumentHasItsKey) {
+    const auto resize = [](shell::Caller, int, const std::string&, std::stop_token) {};
+    EXPECT_THROW(table.add("core_terminal_resize", {"rows"}, resize), common::Bug);
+    EXPECT_THROW(table.add("core_terminal_resize", {"rows", "cols", "depth"}, resize), common::Bug);
+    table.add("core_terminal_resize", {"rows", "cols"}, resize);
+}
+
 TEST_F(DispatcherTest, ReadsArgumentsByTheirTypes) {
     table.add("core_terminal_resize", {"rows", "cols"},
               [](uint16_t rows, uint16_t columns) { return rows * 1000 + columns; });
