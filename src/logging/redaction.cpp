@@ -16,11 +16,21 @@ namespace {
 
 constexpr std::string_view mark = "«redacted»";
 
-constexpr std::string_view keywords[] = {"token",       "secret",        "key",  "password", "passwd", "credential",
-                                         "credentials", "authorization", "auth", "jwt",      "cookie", "session"};
+constexpr std::string_view keywords[] = {"token",       "secret",        "key",    "password", "passwd", "credential",
+                                         "credentials", "authorization", "auth",   "jwt",      "cookie", "session",
+                                         "tokens",      "passphrase",    "apikey", "pwd"};
 constexpr std::string_view schemes[] = {"basic", "bearer", "digest"};
 
-enum CharacterClass : uint8_t { letter = 1, digit = 2, key = 4, word = 8, opener = 16, quote = 32, value_end = 64 };
+enum CharacterClass : uint8_t {
+    letter = 1,
+    digit = 2,
+    key = 4,
+    word = 8,
+    opener = 16,
+    quote = 32,
+    value_end = 64,
+    before_value = 128
+};
 
 constexpr auto character_classes = [] {
     std::array<uint8_t, 256> classes{};
@@ -34,6 +44,7 @@ constexpr auto character_classes = [] {
     add("(<[{\\", opener);
     add("\"'`", quote | value_end);
     add("),;>]}", value_end);
+    add("=:-", before_value);
     return classes;
 }();
 
@@ -126,8 +137,8 @@ std::string_view key_before(std::string_view text, size_t separator) {
 }
 
 struct Span {
-    size_t start;
-    size_t end;
+    size_t start = 0;
+    size_t end = 0;
 };
 
 // The secret itself: without the blanks, brackets, quotes, type name ("Some(") and authorization scheme before it.
@@ -148,11 +159,45 @@ Span find_value(std::string_view text, size_t at) {
     return {at, opening_quote ? find_closing_quote(text, *opening_quote) : find_value_end(text, at)};
 }
 
-std::string hide_values_of_secret_keys(std::string_view text) {
+// "?code=abc" in an address, though "code=5" is none elsewhere.
+bool is_secret_parameter(std::string_view text, std::string_view key) {
+    return key.data() > text.data() && std::string_view("?&#").contains(key.data()[-1]) && is_secret_query_key(key);
+}
+
+// "ann:password" in "https://ann:password@example.org/".
+Span find_user_information(std::string_view text, size_t start) {
+    size_t end = start;
+    for (size_t at = start; at < text.size() && !std::string_view("/?#\"<>").contains(text[at]); ++at) {
+        if (text[at] == '@') end = at;
+        if (blank_size(text, at)) break;
+    }
+    return {start, end};
+}
+
+// "abc" in "--token abc".
+Span find_option_value(std::string_view text, size_t at) {
+    if (!text.substr(at).starts_with("--") || (at > 0 && is(text[at - 1], key))) return {};
+    const size_t start = at + 2;
+    const size_t end = skip(text, start, key);
+    if (!blank_size(text, end) || !is_secret_key(text.substr(start, end - start))) return {};
+    const Span value = find_value(text, end);
+    return text.substr(value.start).starts_with('-') ? Span() : value;  // the next option
+}
+
+// What the character at this place makes a secret; it may be empty.
+Span find_secret(std::string_view text, size_t at) {
+    if (text[at] == '-') return find_option_value(text, at);
+    if (text.substr(at).starts_with("://"))
+        if (const Span user = find_user_information(text, at + 3); user.end > user.start) return user;
+    const std::string_view key = key_before(text, at);
+    return is_secret_key(key) || is_secret_parameter(text, key) ? find_value(text, at + 1) : Span();
+}
+
+std::string hide_named_secrets(std::string_view text) {
     MaskedCopy copy(text);
     for (size_t at = 0; at < text.size(); ++at) {
-        if ((text[at] != '=' && text[at] != ':') || !is_secret_key(key_before(text, at))) continue;
-        const Span value = find_value(text, at + 1);
+        if (!is(text[at], before_value)) continue;
+        const Span value = find_secret(text, at);
         if (value.start == value.end) continue;
         copy.hide(value.start, value.end);
         at = value.end - 1;
@@ -298,7 +343,7 @@ Redaction::Redaction(const std::string& cloud_token_prefix)
 Redaction::~Redaction() = default;
 
 std::string Redaction::applog_redact(std::string_view line) const {
-    return hide_values_of_schemes(hide_tokens(hide_values_of_secret_keys(line), line, token_prefixes_));
+    return hide_values_of_schemes(hide_tokens(hide_named_secrets(line), line, token_prefixes_));
 }
 
 std::string Redaction::redact_diagnostics_text(std::string_view text, std::vector<std::string> home_variants) const {

@@ -30,6 +30,15 @@ TEST(ApplogRedact, HidesCredentialsAndNothingElse) {
         {R"({"token":"","name":"bob"})", R"({"token":"","name":"bob"})"},
         {"monkey=5 sessionId=5 oauth=5 token=", "monkey=5 sessionId=5 oauth=5 token="},
         {"HotKey=5 x-api-key=5 my.passwd=5", "HotKey=«redacted» x-api-key=«redacted» my.passwd=«redacted»"},
+        {"apikey=5 PWD: 5 passphrase = 5 tokens: 5",
+         "apikey=«redacted» PWD: «redacted» passphrase = «redacted» "
+         "tokens: «redacted»"},
+        {"run --token abc --api-key 'a b' --secret --quiet - token",
+         "run --token «redacted» --api-key '«redacted»' "
+         "--secret --quiet - token"},
+        {"to https://h.org/?page=2&code=abc#x, code=5", "to https://h.org/?page=2&code=«redacted», code=5"},
+        {"by ftp://ann:p@ss@h.org/a@b or https://h.org/@c, @d",
+         "by ftp://«redacted»@h.org/a@b or https://h.org/@c, @d"},
         {"using basic settings", "using basic «redacted»"},
         {"got ghp_a, wyfc_b and sk-c", "got «redacted», «redacted» and «redacted»"},
         {"built " + commit_id, "built " + commit_id},
