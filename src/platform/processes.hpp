@@ -12,7 +12,7 @@ struct ProcessInfo {
     int id = 0;
     int parent = 0;
     // The command line with blanks between its words, as unquoted_forward_slash_path() gives it; the program's name
-    // where there is none.
+    // where there is none, or one of more than 1 MiB.
     std::string command;
 };
 

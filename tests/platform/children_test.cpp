@@ -257,5 +257,19 @@ TEST(Programs, AreFoundOnAPath) {
     EXPECT_EQ(find_program_on_path(path, "npm"), std::nullopt);
 }
 
+TEST_F(ChildrenTest, ACommandLineWithoutEndCountsAsNone) {
+    const auto listed = [&](size_t length) {
+        Command command = bash("read line");
+        command.arguments.insert(command.arguments.end(), length / 100'000, std::string(99'999, 'x'));
+        const auto child = children->start(command, {}, true);
+        const auto processes = list_processes();
+        const auto found = std::ranges::find(processes, (*child)->id(), &ProcessInfo::id);
+        (*child)->end_tree();
+        return found == processes.end() ? "" : found->command.substr(0, 7);
+    };
+    EXPECT_EQ(listed(1'000'000), "bash -c");
+    EXPECT_EQ(listed(1'100'000), "bash");
+}
+
 }  // namespace
 }  // namespace platform
