@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cerrno>
 
+#include "common/bug.hpp"
 #include "common/print.hpp"
 #include "common/record.hpp"
 
@@ -86,15 +87,14 @@ int HeadlessShell::run(Listeners listeners) {
         else
             write(Json::Object{{"error", order.error().text}});
     }
-    {
-        std::scoped_lock lock(mutex_);
-        if (end_code_) return *end_code_;
-    }
-    // Whoever plays the user has gone.
-    listeners_.on_quit_requested();
+    std::unique_lock lock(mutex_);
+    const bool user_has_gone = !end_code_;
+    lock.unlock();
+    if (user_has_gone) listeners_.on_quit_requested();
     uint64_t count;
     while (::read(wake_, &count, sizeof count) < 0 && errno == EINTR) {
     }
+    clicks_.clear();  // what they call goes next
     return *end_code_;
 }
 
@@ -139,11 +139,9 @@ void HeadlessShell::obey(const Json& order) {
         close_channels(window);
         listeners_.on_page_crash(window);
     } else if (what == "answer") {
-        {
-            std::scoped_lock lock(mutex_);
-            answers_.push_back(order);
-        }
-        answered_.notify_all();
+        answer(order);
+    } else if (what == "click") {
+        click(order);
     } else if (what == "quit") {
         listeners_.on_quit_requested();
     } else {
@@ -280,25 +278,51 @@ common::Result<> HeadlessShell::run_script(const std::string& label, const std::
 }
 
 std::optional<size_t> HeadlessShell::ask(const Dialog& dialog, std::stop_token stop) {
-    write(Json::Object{{"desktop", "dialog"},
-                       {"title", dialog.title},
-                       {"message", dialog.message},
-                       {"buttons", common::encode(dialog.buttons)}});
-    const auto button = wait_for_answer(stop)["button"].as_unsigned();
+    const Json answer = ask_user(
+        {{"title", dialog.title}, {"message", dialog.message}, {"buttons", common::encode(dialog.buttons)}}, stop);
+    const auto button = answer["button"].as_unsigned();
     return button && *button < dialog.buttons.size() ? std::optional<size_t>(*button) : std::nullopt;
 }
 
 std::vector<std::string> HeadlessShell::ask_for_files(const FileDialog& dialog, std::stop_token stop) {
-    write(Json::Object{{"desktop", "dialog"}, {"title", dialog.title}, {"suggested", dialog.suggested_path}});
-    return common::decode_leniently<std::vector<std::string>>(wait_for_answer(stop)["paths"]);
+    const Json answer = ask_user({{"title", dialog.title}, {"suggested", dialog.suggested_path}}, stop);
+    return common::decode_leniently<std::vector<std::string>>(answer["paths"]);
 }
 
-Json HeadlessShell::wait_for_answer(std::stop_token stop) {
+Json HeadlessShell::ask_user(Json::Object dialog, std::stop_token stop) {
     std::unique_lock lock(mutex_);
-    if (!answered_.wait(lock, stop, [&] { return !answers_.empty(); })) return {};
-    Json answer = std::move(answers_.front());
-    answers_.pop_front();
-    return answer;
+    const auto place = dialogs_.emplace(++shown_, std::nullopt).first;
+    dialog.set("desktop", "dialog");
+    dialog.set("id", place->first);
+    lock.unlock();
+    write(dialog);
+    lock.lock();
+    answered_.wait(lock, stop, [&] { return place->second.has_value(); });
+    return dialogs_.extract(place).mapped().value_or(Json());
+}
+
+void HeadlessShell::answer(const Json& order) {
+    {
+        std::scoped_lock lock(mutex_);
+        const auto dialog = dialogs_.find(order["id"].as_unsigned().value_or(0));
+        if (dialog != dialogs_.end()) {
+            dialog->second = order;
+            return answered_.notify_all();
+        }
+    }
+    write(Json::Object{{"error", "there is no such dialog"}});
+}
+
+void HeadlessShell::click(const Json& order) {
+    std::unique_lock lock(mutex_);
+    const auto notification = notifications_.extract(order["id"].as_unsigned().value_or(0));
+    lock.unlock();
+    if (!notification) return write(Json::Object{{"error", "there is no such notification"}});
+    if (!notification.mapped()) return;
+    clicks_.emplace_back([on_click = notification.mapped()] {
+        common::name_this_thread("click");
+        common::guarded(on_click);
+    });
 }
 
 std::string HeadlessShell::clipboard_text() {
@@ -321,8 +345,15 @@ common::Result<> HeadlessShell::reveal(const std::filesystem::path& item) {
     return {};
 }
 
-common::Result<> HeadlessShell::notify(const std::string& title, const std::string& body, std::function<void()>) {
-    write(Json::Object{{"desktop", "notification"}, {"title", title}, {"body", body}});
+common::Result<> HeadlessShell::notify(const std::string& title, const std::string& body,
+                                       std::function<void()> on_click) {
+    uint64_t id;
+    {
+        std::scoped_lock lock(mutex_);
+        id = ++shown_;
+        notifications_.emplace(id, std::move(on_click));
+    }
+    write(Json::Object{{"desktop", "notification"}, {"id", id}, {"title", title}, {"body", body}});
     return {};
 }
 

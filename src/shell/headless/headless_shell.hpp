@@ -7,17 +7,23 @@
 //     ← {"id":1,"result":null}                                 or {"id":1,"error":"…"}
 //     → {"id":2,"invoke":"core_terminal_attach","args":{"rows":24,"cols":80,"onOutput":"channel:7"}}
 //     ← {"channel":7,"message":[27,91,72]}
-//     → {"do":"close"}                                         also: reload, focus, advance ("ms"), answer, second_start
-//                                                              ("args"), quit
-//     ← {"desktop":"window","window":"main","action":"hide"}   also: dialog, notification, open_url, reveal
+//     → {"do":"close"}                                         also: reload, focus, advance ("ms"), second_start ("args"),
+//                                                              quit
+//     ← {"desktop":"window","window":"main","action":"hide"}   also: open_url, reveal
+//     ← {"desktop":"notification","id":3,"title":"…"}
+//     → {"do":"click","id":3}                                  counts once; one that is not clicked waits for nothing
+//     ← {"desktop":"dialog","id":4,"buttons":["Yes","No"]}
+//     → {"do":"answer","id":4,"button":1}                      or "paths" where files are asked for; neither: closed
 // clang-format on
 //
-// A dialog waits for {"do":"answer","button":0} or {"do":"answer","paths":["/…"]}.
+// Dialogs and notifications are counted together, from 1.
 
 #include <condition_variable>
 #include <map>
 #include <mutex>
-#include <set>
+#include <optional>
+#include <thread>
+#include <vector>
 
 #include "common/clock.hpp"
 #include "common/wait.hpp"
@@ -71,7 +77,9 @@ private:
     void invoke(const common::Json& order);
     common::Result<> change(const std::string& label, const std::function<void(WindowState&)>& change,
                             common::Json::Object report);
-    common::Json wait_for_answer(std::stop_token stop);
+    void answer(const common::Json& order);
+    void click(const common::Json& order);
+    common::Json ask_user(common::Json::Object dialog, std::stop_token stop);
     void close_channels(const std::string& window);
 
     const int input_;
@@ -88,8 +96,11 @@ private:
     std::map<std::pair<std::string, std::string>, std::shared_ptr<PageChannel>> channels_;  // by window and name
     std::string clipboard_;
     std::optional<int> end_code_;
+    uint64_t shown_ = 0;  // dialogs and notifications
     std::condition_variable_any answered_;
-    std::deque<common::Json> answers_;
+    std::map<uint64_t, std::optional<common::Json>> dialogs_;  // with their answers
+    std::map<uint64_t, std::function<void()>> notifications_;  // what a click does
+    std::vector<std::jthread> clicks_;
 };
 
 }  // namespace shell
