@@ -10,10 +10,16 @@ A case is a folder with the file `talk`, read line by line:
     ✗ {"event":"…"}                                         no line like this has come so far
     $ grep -q "ui: hello" "$LOG"                            tried until it succeeds
 
-HOME, LOG (the host log), DATA (the program's data folder) and UI (the pages' origin) are set for `$` lines, and replaced
-where they stand as $HOME and so on in the others. Beside `talk` may lie `home/`, copied to the home first, `prepare`, a
-bash script that runs then, `environment` with KEY=value lines, and `settings.json`. At the end the input closes, and the
-program must leave with code 0 and without a process left over.
+HOME, LOG (the host log), DATA (the program's data folder), UI (the pages' origin) and the free ports PORT1 to PORT3 are
+set for `$` lines, and replaced where they stand as $HOME and so on in the others. A name that is still free keeps what an
+answer has in its place, a text or a number, and stands for it in all later lines:
+
+    ← {"id":1,"result":{"session":"$SESSION"}}
+    → {"id":2,"invoke":"close","args":{"session":$SESSION}}
+
+Beside `talk` may lie `home/`, copied to the home first, `prepare`, a bash script that runs then, `environment` with
+KEY=value lines, and `settings.json`; the last two know the names, too. At the end the input closes, and the program must
+leave with code 0 and without a process left over.
 """
 import concurrent.futures
 import json
@@ -22,6 +28,7 @@ import pathlib
 import re
 import shutil
 import signal
+import socket
 import subprocess
 import sys
 import tempfile
@@ -30,6 +37,7 @@ import time
 
 LIMIT = 30 * float(os.environ.get("QUILL_TEST_PATIENCE", "1"))  # seconds; sanitizers need more
 CASES = pathlib.Path(__file__).parent / "cases"
+NAME = re.compile(r"\$([A-Z][A-Z0-9_]*)")
 
 
 def fits(found, wanted):
@@ -37,12 +45,35 @@ def fits(found, wanted):
         return isinstance(found, dict) and all(key in found and fits(found[key], wanted[key]) for key in wanted)
     if isinstance(wanted, list):
         return isinstance(found, list) and len(found) == len(wanted) and all(map(fits, found, wanted))
-    if wanted == "…":
+    if wanted == "…" or isinstance(wanted, str) and NAME.fullmatch(wanted):
         return True
     if isinstance(wanted, str) and "…" in wanted:
         pattern = ".*".join(map(re.escape, wanted.split("…")))
         return isinstance(found, str) and re.fullmatch(pattern, found, re.DOTALL) is not None
     return found == wanted and isinstance(found, bool) == isinstance(wanted, bool)
+
+
+def named_values(found, wanted):
+    """What a line that fits has in the places of names."""
+    if isinstance(wanted, dict):
+        return {name: value for key in wanted for name, value in named_values(found[key], wanted[key]).items()}
+    if isinstance(wanted, list):
+        return {name: value for pair in zip(found, wanted) for name, value in named_values(*pair).items()}
+    name = isinstance(wanted, str) and NAME.fullmatch(wanted)
+    return {name[1]: found if isinstance(found, str) else json.dumps(found)} if name else {}
+
+
+def replace_names(text, values):
+    return NAME.sub(lambda name: json.dumps(values[name[1]])[1:-1] if name[1] in values else name[0], text)
+
+
+def reserve_ports(count):
+    """Sockets that keep free ports from everybody who asks for any port, though not from a server that names one."""
+    sockets = [socket.socket() for _ in range(count)]
+    for one in sockets:
+        one.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+        one.bind(("127.0.0.1", 0))
+    return sockets
 
 
 class Failure(Exception):
@@ -83,20 +114,23 @@ def play(program_path, folder, root):
         shutil.copytree(folder / "home", home, symlinks=True)
     home.mkdir(exist_ok=True)
     (root / "run").mkdir(mode=0o700)
+    values = {"HOME": str(home), "LOG": str(home / ".local/state/Tessel/Logs/host.log"),
+              "DATA": str(home / ".local/share/tessel.wyf.app"), "TESTS": str(CASES.parent)}
+    ports = reserve_ports(3)
+    values |= {f"PORT{number}": str(port.getsockname()[1]) for number, port in enumerate(ports, 1)}
+
+    def read(name):
+        return replace_names((folder / name).read_text(), values) if (folder / name).exists() else ""
+
+    settings = {"ui_port": 0, "shared_tmux_socket": str(root / "shared.sock")} | json.loads(read("settings.json") or "{}")
+    (root / "settings.json").write_text(json.dumps(settings))
     environment = {"HOME": str(home), "PATH": os.environ["PATH"], "LANG": "C.UTF-8", "XDG_RUNTIME_DIR": str(root / "run"),
-                   "TMPDIR": str(root)}
+                   "TMPDIR": str(root), "KESTREL_API_PORT": "0",
+                   "KESTREL_SHARED_TMUX_SOCKET": settings["shared_tmux_socket"]}
     for name in ("ASAN_OPTIONS", "TSAN_OPTIONS", "UBSAN_OPTIONS"):
         if name in os.environ:
             environment[name] = os.environ[name]
-    if (folder / "environment").exists():
-        environment |= dict(line.split("=", 1) for line in (folder / "environment").read_text().splitlines() if line)
-    settings = json.loads((folder / "settings.json").read_text()) if (folder / "settings.json").exists() else {}
-    settings = {"ui_port": 0, "shared_tmux_socket": str(root / "shared.sock")} | settings
-    (root / "settings.json").write_text(json.dumps(settings))
-    environment |= {"KESTREL_API_PORT": "0", "KESTREL_SHARED_TMUX_SOCKET": settings["shared_tmux_socket"]}
-
-    values = {"HOME": str(home), "LOG": str(home / ".local/state/Tessel/Logs/host.log"),
-              "DATA": str(home / ".local/share/tessel.wyf.app"), "TESTS": str(CASES.parent)}
+    environment |= dict(line.split("=", 1) for line in read("environment").splitlines() if line)
     if (folder / "prepare").exists():
         subprocess.run(["bash", "-e", folder / "prepare"], env=environment | values, check=True)
     with open(root / "errors", "w") as errors:
@@ -112,12 +146,12 @@ def play(program_path, folder, root):
                 if mark == "$":
                     run_until_it_succeeds(text, environment | values)
                     continue
-                for name, value in values.items():
-                    text = text.replace("$" + name, value)
+                text = replace_names(text, values)
                 if mark == "→":
                     program.process.stdin.write(text + "\n")
                 elif mark == "←":
-                    program.take(json.loads(text))
+                    wanted = json.loads(text)
+                    values |= named_values(program.take(wanted), wanted)
                 elif mark == "✗":
                     if any(fits(came, json.loads(text)) for came in program.lines):
                         raise Failure("came all the same")
@@ -138,6 +172,8 @@ def play(program_path, folder, root):
         program.process.wait()
         for process in processes_of(root):
             os.kill(process, signal.SIGKILL)
+        for port in ports:
+            port.close()
 
 
 def processes_of(root):

@@ -9,6 +9,11 @@
 
 namespace common {
 
+int64_t unix_ms(WallTime time) {
+    const auto since_epoch = std::chrono::floor<std::chrono::milliseconds>(time.time_since_epoch()).count();
+    return std::max<int64_t>(since_epoch, 0);
+}
+
 struct Clock::Limit {
     std::stop_source source;
     std::atomic<bool> passed = false;
@@ -32,12 +37,7 @@ Instant Clock::now() const {
 
 WallTime Clock::time() const {
     std::scoped_lock lock(mutex_);
-    return std::chrono::system_clock::now() + std::chrono::duration_cast<std::chrono::system_clock::duration>(moved_);
-}
-
-int64_t Clock::unix_ms() const {
-    const auto since_epoch = std::chrono::floor<std::chrono::milliseconds>(time().time_since_epoch()).count();
-    return std::max<int64_t>(since_epoch, 0);
+    return real_time() + std::chrono::duration_cast<std::chrono::system_clock::duration>(moved_);
 }
 
 bool Clock::sleep(Duration duration, std::stop_token stop) {

@@ -22,6 +22,8 @@ using Duration = std::chrono::nanoseconds;
 using Instant = std::chrono::steady_clock::time_point;   // for intervals
 using WallTime = std::chrono::system_clock::time_point;  // for dates and the ages of files
 
+int64_t unix_ms(WallTime time);  // 0 before 1970
+
 class Clock {
 public:
     Clock();
@@ -30,7 +32,9 @@ public:
 
     Instant now() const;
     WallTime time() const;
-    int64_t unix_ms() const;  // 0 before 1970
+    int64_t unix_ms() const { return common::unix_ms(time()); }
+    // The date by which other programs write theirs. What they wrote is judged by this one, which nobody moves.
+    WallTime real_time() const { return std::chrono::system_clock::now(); }
 
     // False when the stop request came first.
     bool sleep(Duration duration, std::stop_token stop);

@@ -69,7 +69,7 @@ void add_core_activity(ConsoleStatus& status, const Path& workspace, const commo
     constexpr uint64_t oldest_seconds = 120;
     constexpr size_t longest_step = 90;
     const Json activity = platform::read_json(workspace / "state/core-status.json");
-    const auto now = static_cast<uint64_t>(clock.unix_ms() / 1000);
+    const auto now = static_cast<uint64_t>(common::unix_ms(clock.real_time()) / 1000);
     if (const auto time = activity["ts"].as_unsigned(); time && *time < now && now - *time > oldest_seconds) return;
     const std::string step = text_or(activity["step"], "");
     if (!step.empty()) status.core_step = common::first_characters(step, longest_step);

@@ -18,7 +18,7 @@ std::optional<common::WallTime> modified_at(const Path& file) {
 }
 
 std::chrono::seconds age_of(common::WallTime modified, const common::Clock& clock) {
-    return std::chrono::duration_cast<std::chrono::seconds>(clock.time() - modified);
+    return std::chrono::duration_cast<std::chrono::seconds>(clock.real_time() - modified);
 }
 
 bool is_status_file(const std::string& name) {

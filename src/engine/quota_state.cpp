@@ -24,7 +24,8 @@ std::optional<std::string> read_hold_reason(const std::filesystem::path& workspa
     std::error_code error;
     const Json hold = platform::read_json(std::filesystem::exists(file, error) ? file : workspace / file.filename());
     const auto until = hold["until"].as_number();
-    if (hold["status"].text_or("") != "held" || !until || *until <= static_cast<double>(clock.unix_ms()) / 1000)
+    if (hold["status"].text_or("") != "held" || !until ||
+        *until <= static_cast<double>(common::unix_ms(clock.real_time())) / 1000)
         return std::nullopt;
 
     // The core may have another account by now, which has a quota of its own.
@@ -100,7 +101,7 @@ QuotaHoldState read_core_status(const std::filesystem::path& workspace, state::C
     QuotaHoldState state;
     state.core_hold_reason = read_hold_reason(workspace, clock);
     if (runtime == state::CoreRuntime::claude)  // the engine learns nothing of the kind about Codex
-        read_quota(platform::read_json(workspace / "state/quota-state.json"), clock.time(), state);
+        read_quota(platform::read_json(workspace / "state/quota-state.json"), clock.real_time(), state);
     return state;
 }
 

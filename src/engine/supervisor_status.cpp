@@ -51,7 +51,8 @@ void merge_lifecycles(const Services& supervised, std::vector<ServiceEntry>& row
 std::optional<ServicesStatus> read_services_status(const std::filesystem::path& workspace, const common::Clock& clock) {
     constexpr int64_t oldest_seconds = 90;
     auto status = decode_document<ServicesStatus>(platform::read_json(workspace / "state/services-status.json"));
-    if (status) status->stale = status->emitted_at == 0 || status->emitted_at < clock.unix_ms() / 1000 - oldest_seconds;
+    const int64_t now = common::unix_ms(clock.real_time()) / 1000;
+    if (status) status->stale = status->emitted_at == 0 || status->emitted_at < now - oldest_seconds;
     return status;
 }
 
@@ -122,7 +123,7 @@ void add_status_commands(commands::Table& table, Engine& engine) {
         const std::filesystem::path folder = engine.workspace.resolve_workspace_cached();
         const common::Clock& clock = engine.host.clock;
         return supervisor_service_rows(read_supervisor_status_file(folder), read_services_status(folder, clock),
-                                       clock.unix_ms(), engine.app_session_id);
+                                       common::unix_ms(clock.real_time()), engine.app_session_id);
     });
     table.add("core_supervisor_status", {},
               [&] { return read_core_supervisor_status(engine.workspace.resolve_workspace_cached()); });

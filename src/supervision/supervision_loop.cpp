@@ -58,7 +58,7 @@ struct SupervisionLoop::Course {
 void SupervisionLoop::supervise_engine(const std::filesystem::path& launch_script,
                                        const std::filesystem::path& control_script, std::stop_token stop,
                                        std::stop_token program_ends) {
-    Course course{.start = engine_.host.clock.time()};
+    Course course{.start = engine_.host.clock.real_time()};
     do {
         const auto status = runs_.engine_supervisor_status(control_script, stop);
         if (stop.stop_requested()) return;
@@ -125,7 +125,7 @@ void SupervisionLoop::on_online(Course& course, const std::string& gateway_state
 }
 
 void SupervisionLoop::record_gateway_state(Course& course, const std::string& gateway_state, std::stop_token stop) {
-    course.start = std::min(course.start, engine_.host.clock.time());  // the clock may have been set back
+    course.start = std::min(course.start, engine_.host.clock.real_time());  // the clock may have been set back
     if (!has_gateway_status_since(course.start))
         return record_engine_outcome(course, "agent-unverified", "no gateway status from this launch");
     const auto known = std::ranges::find(gateway_outcomes, gateway_state, &GatewayOutcome::gateway_state);
