@@ -1,6 +1,7 @@
 #include "app/agent.hpp"
 
 #include "engine/engine.hpp"
+#include "engine/onboarding_tasks.hpp"
 #include "engine/runtime_commands.hpp"
 #include "engine/supervisor_status.hpp"
 #include "engine/user_run_core.hpp"
@@ -38,6 +39,7 @@ void Agent::add_commands(commands::Table& table) {
     engine::add_user_run_core_commands(table, engine);
     engine::add_console_status_commands(table, status_hub);
     engine::add_model_commands(table, model_switch);
+    engine::add_onboarding_task_commands(table, engine);
     terminal::add_terminal_commands(table, engine, input, viewer, reconnect);
     supervision.add_commands(table);
 }
