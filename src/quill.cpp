@@ -30,7 +30,8 @@ void exempt_own_pages_from_proxy() {
     for (const char* name : names) setenv(name, hosts.c_str(), 1);
 }
 
-common::Result<int> run(const std::vector<std::string>& arguments) {
+// The program's path comes first in what it was started with. An update may have put another file there.
+common::Result<int> run(const std::string& path, const std::vector<std::string>& arguments) {
     const auto removed_environment = app::clean_inherited_environment();
     platform::ignore_broken_pipes();
     auto environment = platform::Environment::of_process();
@@ -50,7 +51,13 @@ common::Result<int> run(const std::vector<std::string>& arguments) {
                                                       .data_folder = host.folders.app_data_dir() / "webview",
                                                       .schemes = {{"app", find_page}}},
                                                      host.children));
-    app::Program program(host, *shell, {}, {.removed_environment = removed_environment, .resources = resources});
+    const auto start_again = [&]() -> common::Result<> {
+        CHECK(host.children.start({.program = path, .arguments = arguments}, {}));
+        return {};
+    };
+    app::Program program(
+        host, *shell, {},
+        {.removed_environment = removed_environment, .resources = resources, .start_again = start_again});
     instance->listen([&](const app::Start& start) { return program.second_start(start); });
     // Nothing that still runs is worth waiting for: every document is replaced whole.
     _exit(program.run());
@@ -59,7 +66,7 @@ common::Result<int> run(const std::vector<std::string>& arguments) {
 }  // namespace
 
 int main(int count, char** arguments) {
-    const auto code = run({arguments + 1, arguments + count});
+    const auto code = run(arguments[0], {arguments + 1, arguments + count});
     if (code) return *code;
     common::print_error(code.error().text);
     return 1;

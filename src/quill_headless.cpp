@@ -3,6 +3,8 @@
 //     quill-headless [--settings FILE]      FILE replaces built-in addresses by those of a JSON object
 
 #include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include "app/inherited_environment.hpp"
@@ -28,7 +30,12 @@ common::Result<state::Addresses> read_addresses(const std::vector<std::string>& 
     return common::decode<state::Addresses>(all);
 }
 
-common::Result<int> run(const std::vector<std::string>& arguments) {
+struct End {
+    int code;
+    bool start_again;
+};
+
+common::Result<End> run(const std::vector<std::string>& arguments) {
     const auto removed_environment = app::clean_inherited_environment();
     platform::ignore_broken_pipes();
     TRY(const state::Addresses addresses, read_addresses(arguments));
@@ -47,25 +54,42 @@ common::Result<int> run(const std::vector<std::string>& arguments) {
         shell.set_page_origin(program.page_origin());
         shell.write(common::Json::Object{{"ready", true}, {"ui", program.page_origin()}});
     };
+    bool start_again = false;
     app::Program program(host, shell, addresses,
                          {.removed_environment = removed_environment,
                           .resources = app::find_resources(),
                           .watch_events = write_event,
-                          .on_ready = write_ready});
+                          .on_ready = write_ready,
+                          .start_again = [&]() -> common::Result<> {
+                              start_again = true;
+                              return {};
+                          }});
     shell.on("advance", [&](const common::Json& order) {
         host.clock.advance(std::chrono::milliseconds(order["ms"].as_integer().value_or(0)));
     });
     shell.on("second_start", [&](const common::Json& order) {
         program.second_start({common::decode_leniently<std::vector<std::string>>(order["args"]), ""});
     });
-    return program.run();
+    const int code = program.run();
+    return End{code, start_again};
+}
+
+// The next program talks with the same partner, who knows only this process. So it stays until that one ends, and reaps
+// what the engine leaves to it.
+int run_again(char** arguments) {
+    pid_t next = 0;
+    if (posix_spawnp(&next, arguments[0], nullptr, nullptr, arguments, environ) != 0) return 1;
+    int status = 0;
+    while (wait(&status) != next) {
+    }
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 1;
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
-    const auto code = run({arguments + 1, arguments + count});
-    if (code) return *code;
-    common::print_error(code.error().text);
+    const auto end = run({arguments + 1, arguments + count});
+    if (end) return end->start_again ? run_again(arguments) : end->code;
+    common::print_error(end.error().text);
     return 1;
 }

@@ -63,6 +63,8 @@ void Program::fill_table() {
     table_.add("native_crash_opt_out", {"optOut"},
                [this](bool opt_out) { return state::write_crash_report_choice(host_.folders, {opt_out}); });
 
+    table_.add("app_relaunch", {}, [this] { relaunch(); });
+
     add_product_operations(table_, shell_.version());
     add_clipboard_operations(table_, shell_);
     add_dialog_operations(table_, shell_);
@@ -133,6 +135,9 @@ void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     tasks_.request_stop();  // what a page has asked for may be about to start the core
     agent_.supervision.stop.leave_engine(engine);
     host_.children.end_runs(common::TimeLimit(host_.clock, 2s).token());
+    if (engine == supervision::EngineStop::AtQuit::restart_program && start_.start_again)
+        if (const auto outcome = start_.start_again(); !outcome)
+            common::print_error("relaunch: could not start again: " + outcome.error().text);
     log_.flush_barrier(common::TimeLimit(host_.clock, 250ms).token());
     shell_.end(code);
 }

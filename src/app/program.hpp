@@ -35,12 +35,16 @@ public:
         std::filesystem::path resources;  // the program's read-only files
         shell::Events::Watch watch_events = {};
         std::function<void(const Program&)> on_ready = {};  // the main window is there
+        // Starts the program again as this time. The new one waits until this one has ended.
+        std::function<common::Result<>()> start_again = {};
     };
 
     Program(platform::Host& host, shell::Shell& shell, state::Addresses addresses, Start start);
     ~Program();  // stops every service, waits for all of them, then destroys them
 
     int run();  // on the main thread, until the program quits
+    // Quits and starts again, after an update or when the user asks for it. The engine goes on meanwhile.
+    void relaunch() { quit(0, supervision::EngineStop::AtQuit::restart_program); }
 
     bool second_start(const app::Start& start);  // the user has started the program again; false when it is quitting
     std::string page_origin() const;             // of the pages in its windows
