@@ -14,9 +14,18 @@ struct Addresses {
     uint16_t ui_port = 44548;     // 0: any free one
     uint16_t voice_port = 9900;   // of the engine's voice service
     uint16_t vision_port = 7847;  // of its control of the screen
+    uint16_t engine_api_port = 7843;
+    uint16_t dashboard_port = 7844;  // of the engine's own pages
     // Where a core listens that the user started himself.
     std::string shared_tmux_socket = "/tmp/kestrel-tmux.sock";
     std::string cloud_token_prefix = "wyfc_";
+    // Where the cloud's API begins. Saved sign-ins are found by the exact text, also those of former bases.
+    std::string cloud_base = "https://apps.wyf.example";
+    std::string cloud_base_dev = "https://dev-apps.wyf.example";
+    std::vector<std::string> former_cloud_bases = {"https://apps.wayfarer.example", "https://wayfarer.example"};
+    // The hosts of the maker's own chat server, the primary one first; "dev." before one is its development server.
+    std::vector<std::string> product_domains = {"wayfarer.example", "wyf.example"};
+    std::string loopback_domain = "loopback.example";  // whose names all mean this computer
     // The maker's own domains and their variants; pages below /app/ there may be shown in our windows.
     std::vector<std::string> first_party_hosts = {
         "wayfarer.example",          "wyf.example",          "dev.wayfarer.example",      "dev.wyf.example",
@@ -34,8 +43,15 @@ struct Addresses {
         return common::members("Addresses", common::member("ui_port", &Addresses::ui_port),
                                common::member("voice_port", &Addresses::voice_port),
                                common::member("vision_port", &Addresses::vision_port),
+                               common::member("engine_api_port", &Addresses::engine_api_port),
+                               common::member("dashboard_port", &Addresses::dashboard_port),
                                common::member("shared_tmux_socket", &Addresses::shared_tmux_socket),
                                common::member("cloud_token_prefix", &Addresses::cloud_token_prefix),
+                               common::member("cloud_base", &Addresses::cloud_base),
+                               common::member("cloud_base_dev", &Addresses::cloud_base_dev),
+                               common::member("former_cloud_bases", &Addresses::former_cloud_bases),
+                               common::member("product_domains", &Addresses::product_domains),
+                               common::member("loopback_domain", &Addresses::loopback_domain),
                                common::member("first_party_hosts", &Addresses::first_party_hosts),
                                common::member("deep_link_schemes", &Addresses::deep_link_schemes),
                                common::member("update_endpoints", &Addresses::update_endpoints),
