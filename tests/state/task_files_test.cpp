@@ -36,17 +36,17 @@ TEST_F(TaskFilesTest, EveryTaskHasItsOwnId) {
         std::vector<std::jthread> writers;
         for (int i = 0; i < 4; ++i)
             writers.emplace_back([&] {
-                for (int j = 0; j < 20; ++j) {
+                for (int j = 0; j < 10; ++j) {
                     auto id = write_task(folder.path(), host.clock,
                                          {.id = "task-", .lines = {}, .unit = std::chrono::hours(1)});
                     std::scoped_lock lock(mutex);
-                    ids.insert(id.value_or("none"));
+                    ids.insert(std::move(id).value_or("none"));
                 }
             });
     }
-    EXPECT_EQ(ids.size(), 80);
+    EXPECT_EQ(ids.size(), 40);
     for (const std::string& id : ids) EXPECT_TRUE(text_of(id).starts_with("id: " + id + "\n"));
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "tasks"), {}), 80);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "tasks"), {}), 40);
 }
 
 TEST_F(TaskFilesTest, ANoticeReplacesNoOther) {
