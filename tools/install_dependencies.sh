@@ -5,12 +5,12 @@ set -euo pipefail
 packages=(
     g++ cmake ninja-build ccache mold pkg-config
     libgtk-3-dev libwebkit2gtk-4.1-dev bubblewrap xdg-dbus-proxy
-    libfmt-dev nlohmann-json3-dev libcurl4-openssl-dev libre2-dev libsodium-dev libbrotli-dev libgtest-dev
+    libfmt-dev nlohmann-json3-dev libcurl4-openssl-dev libidn2-dev libre2-dev libsodium-dev libbrotli-dev libgtest-dev
     nodejs npm python3 tmux # also for the agent
     fonts-dejavu-core fonts-noto-color-emoji fonts-symbola
 )
 if [ "${1:-}" = test ]; then
-    packages+=(xvfb xauth dbus imagemagick)
+    packages+=(xvfb xauth dbus imagemagick openssl)
 fi
 
 missing=()

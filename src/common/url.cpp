@@ -2,10 +2,12 @@
 
 #include <arpa/inet.h>
 #include <fmt/format.h>
+#include <idn2.h>
 
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <memory>
 
 #include "common/text.hpp"
 
@@ -74,8 +76,21 @@ std::optional<uint64_t> parse_ipv4_number(std::string_view text) {
     return error == std::errc() ? number : UINT64_MAX;
 }
 
+// "münchen.de" gives "xn--mnchen-3ya.de"; letters that only look wide or round become plain ones.
+Result<std::string> to_ascii_host(const std::string& host) {
+    char* converted = nullptr;
+    const int error = idn2_to_ascii_8z(host.c_str(), &converted, IDN2_NONTRANSITIONAL | IDN2_NFC_INPUT);
+    const std::unique_ptr<char, decltype(&idn2_free)> owner(converted, idn2_free);
+    if (error != IDN2_OK) return fail(fmt::format("the URL's host is no international name: {}", idn2_strerror(error)));
+    return std::string(converted);
+}
+
 Result<std::string> parse_domain(std::string_view text) {
     std::string host = lower_ascii(percent_decode(text));
+    const bool is_international = std::ranges::any_of(host, [](char c) { return c < 0; });
+    if (is_international && !host.contains('\0')) {  // the library would stop reading there
+        TRY(host, to_ascii_host(host));
+    }
     const auto is_refused = [](char c) {
         const auto byte = static_cast<unsigned char>(c);
         return byte < 0x20 || byte > 0x7E || c == '%' || forbidden_in_host.find(c) != std::string_view::npos;
@@ -296,6 +311,8 @@ std::string Url::origin() const {
     if (!find_special(scheme) || scheme == "file") return "null";
     return scheme + "://" + host.value_or("") + (port ? ":" + std::to_string(*port) : "");
 }
+
+bool Url::is_loopback() const { return host == "localhost" || host == "127.0.0.1" || host == "[::1]"; }
 
 std::vector<FormField> parse_form(std::string_view text) {
     std::vector<FormField> fields;

@@ -1,6 +1,7 @@
 #pragma once
 // URLs as browsers read them (the WHATWG URL standard): parts are percent-encoded and in their normal form, so that two
-// texts for one address compare equal. A host outside ASCII is refused. Pure functions for any thread.
+// texts for one address compare equal. An international host stands in its ASCII form, which no look-alike shares.
+// Pure functions for any thread.
 //
 //     TRY(const Url base, parse_url("https://Example.org:443/rooms/7"));
 //     TRY(const Url next, parse_url("../list?all", &base));
@@ -28,6 +29,7 @@ struct Url {
 
     std::string text() const;
     std::string origin() const;  // "https://example.org:8443"; "null" for schemes without one
+    bool is_loopback() const;    // names this computer: localhost, 127.0.0.1 or ::1
     bool operator==(const Url&) const = default;
 };
 
