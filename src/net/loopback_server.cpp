@@ -27,12 +27,6 @@ using common::Result;
 using common::TimeLimit;
 using platform::Descriptor;
 
-constexpr int max_connections = 64;  // of each address
-constexpr size_t max_head = 64 * 1024;
-constexpr size_t max_body = 1024 * 1024;
-constexpr auto idle_limit = 60s;
-constexpr auto head_limit = 10s;
-constexpr auto body_limit = 10s;
 constexpr auto unread_limit = 30s;  // for a client that takes nothing of its answer
 
 struct Head {
@@ -70,20 +64,34 @@ void apply_header(Head& head, const Header& header) {
     }
 }
 
-class Connection {
-public:
-    Connection(common::Clock& clock, const LoopbackServer::Settings& settings, const LoopbackServer::Handler& handler,
-               int socket, std::stop_token stop)
-        : clock_(clock), settings_(settings), handler_(handler), socket_(socket), stop_(std::move(stop)) {}
+}  // namespace
 
-    void serve() {
+class LoopbackServer::Connection {
+public:
+    Connection(common::Clock& clock, const Settings& settings, const Handler& handler, Descriptor socket)
+        : clock_(clock),
+          settings_(settings),
+          handler_(handler),
+          socket_(std::move(socket)),
+          waiting_since_(clock.now()) {}
+
+    void serve(std::stop_token stop) {
+        stop_ = std::move(stop);
         while (serve_request()) {
         }
         // A socket that is closed with input unread takes the answer back from the client, so that goes first.
-        ::shutdown(socket_, SHUT_WR);
+        ::shutdown(socket_.get(), SHUT_WR);
         const InputLimit limit(*this, 1s);
         do buffer_.clear();
         while (receive());
+    }
+
+    // Since when it has waited for a whole request; the end of time while it answers one.
+    common::Instant waiting_since() const { return waiting_since_; }
+
+    void end_input() {
+        input_ended_ = true;
+        ::shutdown(socket_.get(), SHUT_RD);
     }
 
 private:
@@ -91,10 +99,8 @@ private:
     class InputLimit {
     public:
         InputLimit(Connection& connection, common::Duration duration)
-            : limit_(connection.clock_, duration, connection.stop_), end_(limit_.token(), [&connection] {
-                  connection.input_ended_ = true;
-                  ::shutdown(connection.socket_, SHUT_RD);
-              }) {}
+            : limit_(connection.clock_, duration, connection.stop_),
+              end_(limit_.token(), [&connection] { connection.end_input(); }) {}
 
     private:
         TimeLimit limit_;
@@ -103,27 +109,30 @@ private:
 
     // True when another request may follow.
     bool serve_request() {
+        waiting_since_ = clock_.now();
         if (buffer_.empty()) {
-            const InputLimit limit(*this, idle_limit);
+            const InputLimit limit(*this, settings_.idle_limit);
             if (!receive()) return false;
         }
         Request request;
         const std::optional<Head> head = read_head(request);
-        if (!head || head->body_size > max_body) return false;
-        if (std::ranges::find(settings_.methods, request.method) == settings_.methods.end()) {
-            const std::string allowed = common::join(settings_.methods, ", ");
+        if (!head || head->body_size > settings_.max_body) return false;
+        const auto& methods = settings_.methods;
+        if (!methods.empty() && std::ranges::find(methods, request.method) == methods.end()) {
+            const std::string allowed = common::join(methods, ", ");
             send({.status = "405 Method Not Allowed", .headers = {{"Allow", allowed}}}, false, false);
             return false;
         }
         const bool has_content = request.method != "GET" && request.method != "HEAD";
         bool keep_open = head->keep_open();
         if (keep_open || has_content) keep_open &= read_body(request.body, head->body_size);
+        waiting_since_ = common::Instant::max();
         return send(handler_(request), request.method != "HEAD", keep_open) && keep_open;
     }
 
     std::optional<Head> read_head(Request& request) {
         std::optional<InputLimit> limit;  // a head mostly comes whole, and a limit costs the clock's thread a wake-up
-        if (!buffer_.contains("\r\n\r\n")) limit.emplace(*this, head_limit);
+        if (!buffer_.contains("\r\n\r\n")) limit.emplace(*this, settings_.request_limit);
         size_t size = 0;
         const std::optional<std::string> first_line = read_line(size);
         if (!first_line) return std::nullopt;
@@ -150,11 +159,11 @@ private:
     std::optional<std::string> read_line(size_t& head_size) {
         size_t end;
         while ((end = buffer_.find('\n')) == std::string::npos)
-            if (head_size + buffer_.size() >= max_head || !receive()) return std::nullopt;
+            if (head_size + buffer_.size() >= settings_.max_head || !receive()) return std::nullopt;
         head_size += end + 1;
         std::string line = buffer_.substr(0, end);
         buffer_.erase(0, end + 1);
-        if (head_size > max_head || !common::is_utf8(line)) return std::nullopt;
+        if (head_size > settings_.max_head || !common::is_utf8(line)) return std::nullopt;
         line.erase(line.find_last_not_of('\r') + 1);
         return line;
     }
@@ -162,7 +171,7 @@ private:
     // False when the client sends less than it announced.
     bool read_body(std::string& body, size_t size) {
         if (buffer_.size() < size) {
-            const InputLimit limit(*this, body_limit);
+            const InputLimit limit(*this, settings_.request_limit);
             while (buffer_.size() < size && receive()) {
             }
         }
@@ -176,7 +185,7 @@ private:
         ssize_t size = 0;
         do {
             if (input_ended_) return false;
-            size = ::recv(socket_, piece, sizeof piece, 0);
+            size = ::recv(socket_.get(), piece, sizeof piece, 0);
         } while (size < 0 && errno == EINTR);
         if (size <= 0) return false;
         buffer_.append(piece, static_cast<size_t>(size));
@@ -202,7 +211,7 @@ private:
             msghdr message{};
             message.msg_iov = parts;
             message.msg_iovlen = 2;
-            const ssize_t result = ::sendmsg(socket_, &message, MSG_NOSIGNAL);
+            const ssize_t result = ::sendmsg(socket_.get(), &message, MSG_NOSIGNAL);
             if (result < 0 && errno != EINTR && errno != EAGAIN) return false;
             const size_t sent = static_cast<size_t>(std::max<ssize_t>(result, 0));
             const size_t of_head = std::min(sent, head.size());
@@ -218,13 +227,16 @@ private:
     }
 
     common::Clock& clock_;
-    const LoopbackServer::Settings& settings_;
-    const LoopbackServer::Handler& handler_;
-    const int socket_;
-    const std::stop_token stop_;
+    const Settings& settings_;
+    const Handler& handler_;
+    const Descriptor socket_;
+    std::stop_token stop_;
     std::string buffer_;  // received and not yet used
+    std::atomic<common::Instant> waiting_since_;
     std::atomic<bool> input_ended_ = false;
 };
+
+namespace {
 
 Result<Descriptor> listen_on(const char* address, uint16_t port) {
     addrinfo numeric{};
@@ -253,9 +265,8 @@ uint16_t port_of(const Descriptor& socket) {
 }  // namespace
 
 struct LoopbackServer::Listener {
-    explicit Listener(Descriptor socket) : socket(std::move(socket)) {}
     Descriptor socket;
-    std::atomic<int> connections = 0;
+    std::vector<std::weak_ptr<Connection>> connections = {};  // of the thread that accepts them
 };
 
 LoopbackServer::LoopbackServer(common::Clock& clock, Settings settings, Handler handler)
@@ -289,43 +300,49 @@ Result<> LoopbackServer::bind() {
     port_ = port_of(first);
     Result<Descriptor> second = listen_on("::1", port_);
     if (!second && second.error().kind != common::ErrorKind::address_not_available) return std::move(second).failure();
-    listeners_.emplace_back(std::move(first));
-    if (second) listeners_.emplace_back(*std::move(second));
+    listeners_.push_back({std::move(first)});
+    if (second) listeners_.push_back({*std::move(second)});
     return {};
 }
 
-void LoopbackServer::accept_connections(Listener& listener, std::stop_token stop) {
-    // Counts as long as its thread has it.
-    struct Accepted {
-        Accepted(int descriptor, std::atomic<int>& count) : socket(descriptor), count(count) {}
-        ~Accepted() { --count; }
-        Descriptor socket;
-        std::atomic<int>& count;
+// True when there is room for one more, if need be because one that waits for its client had to go.
+bool LoopbackServer::make_room(Listener& listener) const {
+    auto& connections = listener.connections;
+    std::erase_if(connections, [](const auto& connection) { return connection.expired(); });
+    if (connections.size() < settings_.max_connections) return true;
+    const auto waiting_since = [](const std::weak_ptr<Connection>& connection) {
+        const auto open = connection.lock();
+        return open ? open->waiting_since() : common::Instant::min();
     };
+    const auto longest = std::ranges::min_element(connections, {}, waiting_since);
+    if (waiting_since(*longest) == common::Instant::max()) return false;
+    if (const auto open = longest->lock()) open->end_input();
+    connections.erase(longest);
+    return true;
+}
 
+void LoopbackServer::accept_connections(Listener& listener, std::stop_token stop) {
     common::name_this_thread(settings_.name);
     const std::stop_callback wake(stop, [&] { ::shutdown(listener.socket.get(), SHUT_RDWR); });
     while (!stop.stop_requested()) {
-        const int descriptor = ::accept4(listener.socket.get(), nullptr, nullptr, SOCK_CLOEXEC);
-        if (descriptor < 0) {
+        Descriptor socket(::accept4(listener.socket.get(), nullptr, nullptr, SOCK_CLOEXEC));
+        if (!socket) {
             const int error = errno;
             if (error == EINTR || stop.stop_requested()) continue;
             common::print_error("[" + settings_.name + "] accept failed: " + platform::system_error_text(error));
             clock_.sleep(50ms, stop);
             continue;
         }
-        const int open_before = listener.connections++;
-        const auto accepted = std::make_shared<Accepted>(descriptor, listener.connections);
-        if (open_before >= max_connections) continue;
+        if (!make_room(listener)) continue;
         const int on = 1;
-        ::setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+        ::setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
         // So that a client that reads nothing is noticed.
         const timeval moment{.tv_sec = 1, .tv_usec = 0};
-        ::setsockopt(descriptor, SOL_SOCKET, SO_SNDTIMEO, &moment, sizeof moment);
+        ::setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &moment, sizeof moment);
+        const auto connection = std::make_shared<Connection>(clock_, settings_, handler_, std::move(socket));
+        listener.connections.push_back(connection);
         try {
-            connections_.run("localhost-conn", [this, accepted](std::stop_token stop) {
-                Connection(clock_, settings_, handler_, accepted->socket.get(), stop).serve();
-            });
+            connections_.run("localhost-conn", [connection](std::stop_token stop) { connection->serve(stop); });
         } catch (const std::system_error& error) {
             common::print_error("[" + settings_.name + "] cannot spawn connection thread: " + error.what());
         }

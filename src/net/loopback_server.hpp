@@ -7,8 +7,9 @@
 //     }));
 //
 // The handler is called from many threads at once, and only with a method that the settings allow; HEAD is answered
-// like GET, without the body. Malformed, oversized and stalled requests get no answer. Destroying the server ends every
-// connection; it waits for handlers that still run and for answers under way, but not for idle clients.
+// like GET, without the body. Malformed, oversized and stalled requests get no answer. When there are too many
+// connections, a new one takes the place of the one that has waited longest for its client. Destroying the server ends
+// every connection; it waits for handlers that still run and for answers under way, but not for idle clients.
 
 #include <cstdint>
 #include <functional>
@@ -47,9 +48,14 @@ inline std::shared_ptr<const std::string> shared_text(std::string text) {
 class LoopbackServer {
 public:
     struct Settings {
-        std::string name = "localhost-server";  // begins its lines in the log
-        uint16_t port = 0;                      // 0: any free one
-        std::vector<std::string> methods = {"GET", "HEAD"};
+        std::string name = "localhost-server";               // begins its lines in the log
+        uint16_t port = 0;                                   // 0: any free one
+        std::vector<std::string> methods = {"GET", "HEAD"};  // none: any
+        size_t max_connections = 64;                         // of each address
+        size_t max_head = 64 * 1024;
+        size_t max_body = 1024 * 1024;
+        common::Duration idle_limit = std::chrono::seconds(60);     // between two requests
+        common::Duration request_limit = std::chrono::seconds(10);  // for a head to come, and for a body
     };
     using Handler = std::function<Response(const Request&)>;
 
@@ -61,11 +67,13 @@ public:
     uint16_t port() const { return port_; }
 
 private:
+    class Connection;
     struct Listener;
 
     LoopbackServer(common::Clock& clock, Settings settings, Handler handler);
 
     common::Result<> bind();
+    bool make_room(Listener& listener) const;
     void accept_connections(Listener& listener, std::stop_token stop);
 
     common::Clock& clock_;

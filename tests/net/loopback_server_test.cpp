@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <semaphore>
+
 #include "common/text.hpp"
 #include "raw_client.hpp"
 
@@ -113,17 +115,43 @@ TEST(LoopbackServer, EndsStalledConnections) {
     EXPECT_EQ(idle.receive_all(), "");
 }
 
-TEST(LoopbackServer, ServesAtMost64ConnectionsAtOnce) {
+TEST(LoopbackServer, MakesRoomForNewCallers) {
     Clock clock;
-    const auto server = start(clock);
-    std::vector<std::unique_ptr<RawClient>> clients;
-    for (int i = 0; i < 64; ++i) clients.push_back(std::make_unique<RawClient>(server->port()));
-    RawClient surplus(server->port());
-    EXPECT_EQ(surplus.receive_all(), "");
-    for (const auto& client : clients) {
-        client->send("GET / HTTP/1.1\r\n\r\n");
-        EXPECT_EQ(summary(client->receive_some()), "200 keep-alive GET / ");
-    }
+    std::stop_source end;
+    std::counting_semaphore<> under_way(0);
+    const auto answer = [&](const Request& request) {
+        if (request.path == "/slow") {
+            under_way.release();
+            clock.sleep(1h, end.get_token());
+        }
+        return echo(request);
+    };
+    const auto started = LoopbackServer::start(clock, {.max_connections = 3}, answer);
+    ASSERT_TRUE(started);
+    const uint16_t port = (*started)->port();
+    const auto ask = [&](RawClient& client) {
+        client.send("GET / HTTP/1.1\r\n\r\n");
+        return summary(client.receive_some());
+    };
+    const std::string answered = "200 keep-alive GET / ";
+
+    RawClient slow(port), silent(port), used(port);
+    slow.send("GET /slow HTTP/1.1\r\n\r\n");
+    under_way.acquire();
+    EXPECT_EQ(ask(used), answered);
+    RawClient fourth(port);
+    EXPECT_EQ(ask(fourth), answered);
+    EXPECT_EQ(silent.receive_all(), "") << "it waited longest";
+    EXPECT_EQ(ask(used), answered);
+
+    used.send("GET /slow HTTP/1.1\r\n\r\n");
+    fourth.send("GET /slow HTTP/1.1\r\n\r\n");
+    under_way.acquire();
+    under_way.acquire();
+    RawClient surplus(port);
+    EXPECT_EQ(surplus.receive_all(), "") << "nobody is sent away in the middle of an answer";
+    end.request_stop();
+    EXPECT_EQ(summary(slow.receive_some()), "200 keep-alive GET /slow ");
 }
 
 TEST(LoopbackServer, StopsWithoutWaitingForItsClients) {
