@@ -1,50 +1,82 @@
 #pragma once
-// Sends one HTTP request and waits for the whole answer. Any thread may call it; each call has a connection of its own.
-// Proxies come from the program's own environment; this machine itself is always reached without one. A time limit is a
-// stop token:
+// Sends HTTP requests and waits for their answers. Any thread may call it, several at once; connections are kept for
+// the next request. Proxies come from the program's own environment; this machine itself is always reached without one.
+// A time limit is a stop token:
 //
 //     TimeLimit limit(clock, 30s, stop);
 //     TRY(auto response, client.send({.url = base + "/api/me"}, limit.token()));
+//
+// Bodies that are long or not yet there go piece by piece:
+//
+//     const auto write = [&](const HttpResponse&, std::string_view piece) -> Result<> { … };
+//     client.send({.url = url, .receive = write}, limit.token());
 
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
 #include <stop_token>
 #include <string>
+#include <vector>
 
+#include "common/json.hpp"
 #include "common/result.hpp"
 #include "net/headers.hpp"
 #include "platform/environment.hpp"
 
 namespace net {
 
-enum class Redirects { report, follow };  // follow: at most ten, and no other host gets the Authorization header
+enum class Redirects { report, follow };  // follow: at most ten, and no other origin gets the Authorization header
+enum class Proxy { of_environment, none };
+enum class Certificates { checked, any_on_loopback };  // any: only from this machine, and redirects are not followed
+
+struct HttpResponse {
+    int status = 0;
+    Headers headers = {};
+    std::string body = {};
+
+    bool ok() const { return status >= 200 && status <= 299; }
+    std::string status_text() const;  // "404 Not Found", whatever words the server chose
+    common::Json json() const;        // null when the body is no JSON
+};
+
+struct Upload {
+    std::function<common::Result<size_t>(std::span<char>)> read;  // fills the space, or a part of it; 0 at the end
+    std::optional<uint64_t> size = {};
+};
 
 struct HttpRequest {
     std::string method = "GET";
     std::string url = {};
     Headers headers = {};
     std::string body = {};
+    std::optional<Upload> upload = {};  // in place of the body
+    // Takes the body of a success, after an empty piece as soon as the headers are there. A refusal's body stands in
+    // the response all the same. A failure ends the request, and is what send() returns.
+    std::function<common::Result<>(const HttpResponse& head, std::string_view piece)> receive = {};
     Redirects redirects = Redirects::report;
-    size_t max_body = 64 * 1024 * 1024;  // a longer answer is a failure
-};
-
-struct HttpResponse {
-    int status = 0;
-    Headers headers = {};
-    std::string body = {};
+    Proxy proxy = Proxy::of_environment;
+    Certificates certificates = Certificates::checked;
+    size_t max_body = 64 * 1024 * 1024;  // a longer one in the response is a failure
 };
 
 class HttpClient {
 public:
-    // Without a user agent the header is left out.
-    explicit HttpClient(const platform::Environment& environment, std::string user_agent = {})
-        : environment_(environment), user_agent_(std::move(user_agent)) {}
+    explicit HttpClient(const platform::Environment& environment);
+    ~HttpClient();
 
-    // Every status is an answer, also 407 from a proxy that asks for credentials. A failure is of kind `stopped`,
-    // `timed_out` (the system gave up), `connection` or `other`.
-    common::Result<HttpResponse> send(const HttpRequest& request, std::stop_token stop) const;
+    // Every status is an answer, also 407 from a proxy that asks for credentials. The kind of a failure tells how far
+    // the request came: `host_unknown`, `refused`, `certificate`, `connection`, `timed_out` (the system gave up) or
+    // `stopped`.
+    common::Result<HttpResponse> send(const HttpRequest& request, std::stop_token stop);
 
 private:
+    struct Line;
+
     const platform::Environment& environment_;
-    const std::string user_agent_;
+    std::mutex mutex_;
+    std::vector<std::unique_ptr<Line>> idle_;
 };
 
 }  // namespace net

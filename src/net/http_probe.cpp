@@ -17,7 +17,7 @@ std::optional<std::string> readable_header(const Headers& headers, std::string_v
 common::Result<ProbeAnswer> http_probe(platform::Host& host, const std::string& url, common::Duration limit,
                                        Redirects redirects, std::stop_token stop) {
     const common::TimeLimit time(host.clock, limit, stop);
-    const HttpClient client(host.environment);
+    HttpClient client(host.environment);
     const auto response = client.send({.method = "HEAD", .url = url, .redirects = redirects}, time.token());
     if (!response) {
         const bool late = time.passed() || response.error().kind == common::ErrorKind::timed_out;

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <numeric>
 
+#include "../cloud/cloud.hpp"
 #include "net/http_probe.hpp"
 #include "net/loopback_server.hpp"
 #include "platform/gio_desktop.hpp"
@@ -13,6 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using common::ErrorKind;
+using common::Json;
 
 std::string header(const Request& request, const char* name) {
     const std::string* value = find_header(request.headers, name);
@@ -58,9 +61,10 @@ protected:
 };
 
 TEST_F(HttpClientTest, SendsRequestsAndReadsAnswers) {
-    const auto response =
-        HttpClient(host_.environment, "quill/1")
-            .send({.method = "POST", .url = here_ + "/a?b", .headers = {{"Authorization", "x"}}, .body = "text"}, {});
+    const auto response = send({.method = "POST",
+                                .url = here_ + "/a?b",
+                                .headers = {{"Authorization", "x"}, {"User-Agent", "quill/1"}},
+                                .body = "text"});
     ASSERT_TRUE(response) << response.error().text;
     EXPECT_EQ(response->status, 201);
     EXPECT_EQ(*find_header(response->headers, "content-type"), "text/plain");
@@ -82,12 +86,17 @@ TEST_F(HttpClientTest, TellsFailuresApart) {
         HttpRequest request;
         ErrorKind kind;
     } cases[] = {
-        {{.url = "http://127.0.0.1:1"}, ErrorKind::connection},
+        {{.url = "http://127.0.0.1:1"}, ErrorKind::refused},
+        {{.url = "http://nowhere.invalid"}, ErrorKind::host_unknown},
         {{.url = "https://127.0.0.1:" + port_}, ErrorKind::connection},
         {{.url = "file:///etc/passwd"}, ErrorKind::other},
         {{.url = here_, .max_body = 10}, ErrorKind::other},
         {{.url = here_, .headers = {{"A", "b\r\nC: d"}}}, ErrorKind::other},
         {{.method = "GET / HTTP/1.1\r\nA:", .url = here_}, ErrorKind::other},
+        {{.url = here_, .receive = [](auto&, auto) { return common::fail("full", ErrorKind::locked); }},
+         ErrorKind::locked},
+        {{.url = here_, .upload = Upload{[](auto) { return common::fail("gone", ErrorKind::not_found); }, 5}},
+         ErrorKind::not_found},
     };
     for (const auto& [request, kind] : cases) {
         const auto response = send(request);
@@ -95,6 +104,48 @@ TEST_F(HttpClientTest, TellsFailuresApart) {
         EXPECT_EQ(response.error().kind, kind) << response.error().text;
         EXPECT_FALSE(response.error().text.empty());
     }
+}
+
+TEST_F(HttpClientTest, CarriesBodiesPieceByPiece) {
+    Cloud cloud;
+    const std::string text(300'000, 'x');
+    cloud.answers({{"PUT /up", Json::Object{{"body", text}}}});
+    for (const std::optional<uint64_t> size : {std::optional<uint64_t>(), std::optional<uint64_t>(text.size())}) {
+        size_t sent = 0;
+        const auto read = [&](std::span<char> space) -> common::Result<size_t> {
+            const size_t size = text.copy(space.data(), space.size(), sent);
+            sent += size;
+            return size;
+        };
+        std::vector<size_t> pieces;
+        const auto receive = [&](const HttpResponse& head, std::string_view piece) -> common::Result<> {
+            EXPECT_EQ(*find_header(head.headers, "Content-Length"), "300000");
+            pieces.push_back(piece.size());
+            return {};
+        };
+        const auto response =
+            send({.method = "PUT", .url = cloud.address() + "/up", .upload = Upload{read, size}, .receive = receive});
+        ASSERT_TRUE(response) << response.error().text;
+        EXPECT_EQ(response->body, "");
+        EXPECT_EQ(pieces.front(), 0);
+        EXPECT_EQ(std::accumulate(pieces.begin(), pieces.end(), size_t(0)), text.size());
+        EXPECT_EQ(cloud.requests().at(0)["body"], text);
+    }
+    const auto refusal = send({.url = cloud.address() + "/no", .receive = [](auto&, auto) -> common::Result<> {
+                                   return common::fail("a refusal is no download");
+                               }});
+    EXPECT_EQ(refusal->json()["error"], "not found");
+}
+
+TEST_F(HttpClientTest, TakesUnknownCertificatesOnlyFromThisMachineAndWhenAskedTo) {
+    Cloud cloud("https");
+    const auto port = cloud.address().substr(cloud.address().rfind(':'));
+    HttpRequest request{.url = cloud.address()};
+    EXPECT_EQ(send(request).error().kind, ErrorKind::certificate);
+    request.certificates = Certificates::any_on_loopback;
+    EXPECT_EQ(send(request)->status, 404);
+    request.url = "https://another.localhost" + port;  // stands for another machine
+    EXPECT_EQ(send(request).error().kind, ErrorKind::certificate);
 }
 
 TEST_F(HttpClientTest, EndsAtOnceWhenStopped) {
@@ -128,6 +179,8 @@ TEST_F(HttpClientTest, TakesProxiesOnlyFromTheProgramsEnvironment) {
     }
     ::unsetenv("http_proxy");
 
+    host_.environment.set("HTTP_PROXY", here_);
+    EXPECT_FALSE(send({.url = elsewhere, .proxy = Proxy::none}));
     host_.environment.set("HTTP_PROXY", dead_proxy);
     EXPECT_TRUE(send({.url = here_})) << "this machine needs no proxy";
 }
