@@ -42,6 +42,10 @@ bool is_hex32(std::string_view text) {
     return text.size() == 32 && text.find_first_not_of("0123456789abcdef") == std::string_view::npos;
 }
 
+bool is_same_secret(std::string_view one, std::string_view other) {
+    return !one.empty() && one.size() == other.size() && sodium_memcmp(one.data(), other.data(), one.size()) == 0;
+}
+
 std::string random_hex(size_t bytes) {
     std::string text;
     append_hex(text, random_bytes(bytes));

@@ -13,6 +13,9 @@ std::string sha256_hex(std::string_view bytes);     // 64 digits; a short finger
 void append_hex(std::string& text, std::string_view bytes);
 bool is_hex32(std::string_view text);  // exactly 32 digits
 
+// Takes as long wherever they differ, so that nobody can guess a secret letter by letter. An empty one is no secret.
+bool is_same_secret(std::string_view one, std::string_view other);
+
 std::string random_hex(size_t bytes);                            // two digits a byte
 inline std::string random_token_16() { return random_hex(16); }  // for challenges and sessions
 std::string new_uuid_v4();                                       // "cg1-" and a random UUID
