@@ -9,9 +9,12 @@
 #include <cerrno>
 #include <condition_variable>
 #include <cstring>
+#include <map>
 #include <mutex>
 #include <set>
+#include <thread>
 
+#include "common/bug.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "platform/descriptor.hpp"
@@ -22,7 +25,8 @@ namespace {
 using Path = std::filesystem::path;
 
 // The file that is written when somebody writes to `path`. It need not exist, even when a link names it.
-common::Result<Path> behind_links(Path path) {
+common::Result<Path> written_file(Path path, Links links_are) {
+    if (links_are == Links::replaced) return path;
     constexpr int most_links = 40;  // the system's own limit
     for (int links = 0; links < most_links; ++links) {
         std::error_code none;
@@ -41,12 +45,17 @@ public:
         file_ = std::filesystem::weakly_canonical(file, unknown);
         if (unknown) file_ = file;
         std::unique_lock lock(mutex_);
-        changed_.wait(lock, [&] { return edited_.insert(file_).second; });
+        changed_.wait(lock, [&] {
+            const auto [place, is_free] = editors_.emplace(file_, std::this_thread::get_id());
+            if (!is_free && place->second == std::this_thread::get_id())
+                common::bug("an edit of " + file_.native() + " within another");
+            return is_free;
+        });
     }
     ~Turn() {
         {
             std::scoped_lock lock(mutex_);
-            edited_.erase(file_);
+            editors_.erase(file_);
         }
         changed_.notify_all();
     }
@@ -54,7 +63,7 @@ public:
 private:
     static inline std::mutex mutex_;
     static inline std::condition_variable changed_;
-    static inline std::set<Path> edited_;
+    static inline std::map<Path, std::thread::id> editors_;
     Path file_;
 };
 
@@ -79,6 +88,60 @@ void remove_leftovers(const Path& target) {
         const auto writer = static_cast<pid_t>(common::parse_unsigned(parts[0]).value_or(0));
         if (writer > 0 && ::kill(writer, 0) != 0 && errno == ESRCH) ::unlink(entry->path().c_str());
     }
+}
+
+// Writes a file beside the target, with its mode, and flushes it.
+common::Result<std::string> write_sibling(const Path& target, std::string_view bytes, mode_t mode_of_new) {
+    if (const Path folder = target.parent_path(); !folder.empty()) {
+        std::error_code error;
+        std::filesystem::create_directories(folder, error);
+        if (error) return system_failure("mkdir " + folder.native(), error.value());
+    }
+    mode_t mode = mode_of_new;
+    if (struct stat old; ::lstat(target.c_str(), &old) == 0 && !S_ISLNK(old.st_mode)) {
+        // Users link files to /dev/null, which a rename would replace.
+        if (!S_ISREG(old.st_mode)) return common::fail("write " + target.native() + ": not a regular file");
+        mode = old.st_mode & 07777;
+    }
+
+    remove_leftovers(target);
+    static std::atomic<uint64_t> counter = 0;
+    constexpr int most_tries = 64;
+    for (int tries = 0; tries < most_tries; ++tries) {
+        const std::string sibling =
+            target.native() + "." + std::to_string(::getpid()) + "." + std::to_string(counter++) + ".tmp";
+        const Descriptor file(::open(sibling.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+        if (!file && errno == EEXIST) continue;
+        if (!file) return system_failure("write " + sibling, errno);
+        if (::fchmod(file.get(), mode) == 0 && common::write_fully(file.get(), bytes) && ::fsync(file.get()) == 0)
+            return sibling;
+        const int error = errno;
+        ::unlink(sibling.c_str());
+        return system_failure("write " + sibling, error);
+    }
+    return common::fail("write " + target.native() + ": no free temp name after " + std::to_string(most_tries) +
+                        " tries");
+}
+
+// Renames the sibling over the target, unless that no longer holds the old content: then the error is EAGAIN.
+int replace_unchanged(const std::string& sibling, const Path& target, const std::optional<std::string>& old) {
+    const auto rename = [&](unsigned flags) {
+        return ::renameat2(AT_FDCWD, sibling.c_str(), AT_FDCWD, target.c_str(), flags) == 0;
+    };
+    const auto holds_old = [&](const Path& path) {
+        const auto content = read_file_if_present(path);
+        return content && *content == old;
+    };
+    if (rename(old ? RENAME_EXCHANGE : RENAME_NOREPLACE)) {
+        if (!old || holds_old(sibling)) return 0;
+        rename(RENAME_EXCHANGE);  // somebody else was faster
+        return EAGAIN;
+    }
+    if (errno == ENOENT) return EAGAIN;
+    if (errno != EINVAL && errno != EEXIST) return errno;
+    // The file system does not know the flags, or there is a link to nowhere.
+    if (!holds_old(target)) return EAGAIN;
+    return rename(0) ? 0 : errno;
 }
 
 }  // namespace
@@ -130,57 +193,42 @@ common::Result<std::optional<std::string>> read_file_if_present(const Path& path
 
 common::Json read_json(const Path& path) { return common::parse_json(read_file(path).value_or("")).value_or({}); }
 
-common::Result<> write_file_atomic(const Path& path, std::string_view bytes, std::filesystem::perms mode_of_new) {
-    TRY(const Path target, behind_links(path));
-    if (const Path folder = target.parent_path(); !folder.empty()) {
-        std::error_code error;
-        std::filesystem::create_directories(folder, error);
-        if (error) return system_failure("mkdir " + folder.native(), error.value());
-    }
-    mode_t mode = static_cast<mode_t>(mode_of_new);
-    if (struct stat old; ::stat(target.c_str(), &old) == 0) {
-        // Users link files to /dev/null, which a rename would replace.
-        if (!S_ISREG(old.st_mode)) return common::fail("write " + target.native() + ": not a regular file");
-        mode = old.st_mode & 07777;
-    }
-
-    remove_leftovers(target);
-    static std::atomic<uint64_t> counter = 0;
-    constexpr int most_tries = 64;
-    for (int tries = 0; tries < most_tries; ++tries) {
-        const std::string temporary =
-            target.native() + "." + std::to_string(::getpid()) + "." + std::to_string(counter++) + ".tmp";
-        const Descriptor file(::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-        if (!file && errno == EEXIST) continue;
-        if (!file) return system_failure("write " + temporary, errno);
-        const bool written =
-            ::fchmod(file.get(), mode) == 0 && common::write_fully(file.get(), bytes) && ::fsync(file.get()) == 0;
-        if (written && ::rename(temporary.c_str(), target.c_str()) == 0) return {};
-        const int error = errno;
-        ::unlink(temporary.c_str());
-        return system_failure(written ? "rename into " + target.native() : "write " + temporary, error);
-    }
-    return common::fail("write " + target.native() + ": no free temp name after " + std::to_string(most_tries) +
-                        " tries");
+common::Result<> write_file_atomic(const Path& path, std::string_view bytes, std::filesystem::perms mode_of_new,
+                                   Links links) {
+    TRY(const Path target, written_file(path, links));
+    TRY(const std::string sibling, write_sibling(target, bytes, static_cast<mode_t>(mode_of_new)));
+    if (::rename(sibling.c_str(), target.c_str()) == 0) return {};
+    const int error = errno;
+    ::unlink(sibling.c_str());
+    return system_failure("rename into " + target.native(), error);
 }
 
-common::Result<> edit_file(const Path& path, const Edit& edit) {
-    TRY(const Path target, behind_links(path));
+common::Result<> edit_file(const Path& path, const Edit& edit, Links links) {
+    TRY(const Path target, written_file(path, links));
     const Turn turn(target);
-    TRY(std::optional<std::string> old, read_file_if_present(target));
-    TRY(const std::optional<std::string> content, edit(std::move(old)));
-    if (content) return write_file_atomic(target, *content);
-    if (::unlink(target.c_str()) != 0 && errno != ENOENT) return system_failure("remove " + target.native(), errno);
-    return {};
+    while (true) {
+        TRY(const std::optional<std::string> old, read_file_if_present(target));
+        TRY(const std::optional<std::string> content, edit(old));
+        if (content == old) return {};
+        if (content) {
+            TRY(const std::string sibling, write_sibling(target, *content, 0600));
+            const int error = replace_unchanged(sibling, target, old);
+            ::unlink(sibling.c_str());
+            if (error == 0) return {};
+            if (error != EAGAIN) return system_failure("rename into " + target.native(), error);
+        } else if (const auto now = read_file_if_present(target); now && *now == old) {
+            if (::unlink(target.c_str()) == 0 || errno == ENOENT) return {};
+            return system_failure("remove " + target.native(), errno);
+        }
+    }
 }
 
-common::Result<> merge_json_file_strings(const Path& path, const KeysAndValues& members) {
-    return edit_file(path, [&](const std::optional<std::string>& old) -> common::Result<std::optional<std::string>> {
-        common::Json document = common::parse_json(old.value_or("")).value_or({});
-        if (!document.as_object()) document = common::Json::Object();
-        for (const auto& [key, value] : members) document.as_object()->set(key, value);
-        return common::write_json(document) + "\n";
-    });
+common::Result<> make_private_folder(const Path& folder) {
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    if (!error) std::filesystem::permissions(folder, std::filesystem::perms::owner_all, error);
+    if (error) return system_failure("make private " + folder.native(), error.value());
+    return {};
 }
 
 void write_or_remove_file(const Path& folder, std::string_view name, const std::optional<std::string>& text) {

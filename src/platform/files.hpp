@@ -7,8 +7,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <utility>
-#include <vector>
 
 #include "common/json.hpp"
 #include "common/result.hpp"
@@ -29,20 +27,24 @@ common::Result<std::optional<std::string>> read_file_if_present(const std::files
 // For documents that only others write: a missing or damaged one is null, which has no members.
 common::Json read_json(const std::filesystem::path& path);
 
-// Writes a private sibling, flushes it and renames it over the target, or over the file that a link names. Missing
-// folders are made. A new file gets mode 0600 unless another is given; an existing one keeps its own.
+// Whether a write to a link changes the file that it names, or puts a file in its place.
+enum class Links { followed, replaced };
+
+// Writes a private sibling, flushes it and renames it over the target. Missing folders are made. A new file gets mode
+// 0600 unless another is given; an existing one keeps its own.
 common::Result<> write_file_atomic(const std::filesystem::path& path, std::string_view bytes,
                                    std::filesystem::perms mode_of_new = std::filesystem::perms::owner_read |
-                                                                        std::filesystem::perms::owner_write);
+                                                                        std::filesystem::perms::owner_write,
+                                   Links links = Links::followed);
 
-// Reads, edits and replaces one document; calls for one file come one after the other. The edit gets nothing when there
-// is no file, and returns nothing to remove it.
-using Edit = std::function<common::Result<std::optional<std::string>>(std::optional<std::string>)>;
-common::Result<> edit_file(const std::filesystem::path& path, const Edit& edit);
+// Reads, edits and replaces one file; calls for one file come one after the other, and a call within another is a bug.
+// The edit gets nothing when there is no file, and returns nothing to remove it. It is called again when another
+// program has changed the file meanwhile.
+using Edit = std::function<common::Result<std::optional<std::string>>(const std::optional<std::string>&)>;
+common::Result<> edit_file(const std::filesystem::path& path, const Edit& edit, Links links = Links::followed);
 
-// Sets members of a JSON object to texts and keeps the others. What is no JSON object is replaced by one.
-using KeysAndValues = std::vector<std::pair<std::string, std::string>>;
-common::Result<> merge_json_file_strings(const std::filesystem::path& path, const KeysAndValues& members);
+// Makes a folder that only the user can enter, or shuts the one that is there.
+common::Result<> make_private_folder(const std::filesystem::path& folder);
 
 // For markers of one line that nobody relies on: writes the text and a line feed in place, or removes the file when
 // there is no text. Failures are ignored, and no folder is made.

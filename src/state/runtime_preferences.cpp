@@ -1,7 +1,7 @@
 #include "state/runtime_preferences.hpp"
 
 #include "common/text.hpp"
-#include "platform/files.hpp"
+#include "platform/documents.hpp"
 
 namespace state {
 namespace {
@@ -44,18 +44,17 @@ bool RuntimePreferences::is_enabled(RuntimeSwitch which) const {
 }
 
 common::Result<> RuntimePreferences::edit(const std::function<void(Json::Object&)>& change) {
+    constexpr platform::DocumentForm form{.layout = platform::DocumentForm::Layout::pretty,
+                                          .damaged = platform::DocumentForm::Damaged::begins_anew,
+                                          .empty = platform::DocumentForm::Empty::is_removed};
     std::error_code error;
     std::filesystem::create_directories(path().parent_path(), error);
     if (error) return common::fail("create app data dir: " + platform::system_error_text(error.value()));
 
-    using Content = std::optional<std::string>;
     bool emptied = false;
-    const auto outcome = platform::edit_file(path(), [&](const Content& old) -> common::Result<Content> {
-        Json document = common::parse_json(old.value_or("")).value_or({});
-        if (!document.as_object()) document = Json::Object();
-        change(*document.as_object());
-        emptied = document.as_object()->empty();
-        return emptied ? Content() : common::write_json_pretty(document);
+    const auto outcome = platform::edit_document(path(), form, [&](Json::Object& members) {
+        change(members);
+        emptied = members.empty();
     });
     if (!outcome && emptied) return common::fail("failed to remove runtime.json: " + outcome.error().text);
     return outcome;
@@ -90,7 +89,7 @@ common::Result<std::optional<std::string>> RuntimePreferences::persist_core_runt
     std::optional<std::string> previous;
     CHECK(edit([&](Json::Object& members) {
         const Json* old = members.find(core_runtime_member);
-        if (old && old->as_text()) previous = *old->as_text();
+        previous = old && old->as_text() ? std::optional(*old->as_text()) : std::nullopt;
         members.set(core_runtime_member, name_of(target));
     }));
     if (previous != name_of(target)) notify_core_runtime_listeners(target);

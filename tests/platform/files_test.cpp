@@ -102,53 +102,6 @@ TEST(Files, AWriteRemovesWhatAKilledProgramLeft) {
     EXPECT_EQ(count_entries(folder.path()), 4u);
 }
 
-TEST(Files, AnUnreadableFileIsNotTakenForAMissingOne) {
-    const TemporaryFolder folder;
-    std::filesystem::permissions(folder.path(), perms::all);
-    ASSERT_TRUE(write_file_atomic(folder / "file", "{\"kept\":1}", perms::none));
-
-    // Root reads everything, so this thread gives that right up for a moment.
-    const int user = ::setfsuid(65534);
-    const auto merged = merge_json_file_strings(folder / "file", {{"a", "x"}});
-    ::setfsuid(static_cast<uid_t>(user));
-
-    ASSERT_FALSE(merged);
-    EXPECT_EQ(merged.error().kind, common::ErrorKind::permission_denied);
-    std::filesystem::permissions(folder / "file", perms::owner_read);
-    EXPECT_EQ(*read_file(folder / "file"), "{\"kept\":1}");
-}
-
-TEST(Files, EditsOfOneFileFollowEachOther) {
-    const TemporaryFolder folder;
-    std::filesystem::create_symlink("state.json", folder / "link");
-    std::vector<std::thread> threads;
-    for (int i = 0; i < 8; ++i)
-        threads.emplace_back([&folder, i] {
-            const auto file = folder / (i % 2 ? "state.json" : "link");
-            for (int j = 0; j < 10; ++j)
-                EXPECT_TRUE(merge_json_file_strings(file, {{std::to_string(i * 10 + j), "x"}}));
-        });
-    for (std::thread& thread : threads) thread.join();
-    EXPECT_EQ(common::parse_json(*read_file(folder / "state.json"))->as_object()->members().size(), 80u);
-
-    ASSERT_TRUE(edit_file(folder / "state.json", [](auto) { return std::optional<std::string>(); }));
-    EXPECT_FALSE(std::filesystem::exists(folder / "state.json"));
-}
-
-TEST(Files, MergesTextsIntoAnObject) {
-    const TemporaryFolder folder;
-    const std::pair<const char*, const char*> cases[] = {
-        {"{\"b\": 1, \"a\": [2]}", "{\"a\":\"x\",\"b\":1}\n"},
-        {"[1, 2]", "{\"a\":\"x\"}\n"},
-        {"{\"b\": ", "{\"a\":\"x\"}\n"},
-    };
-    for (const auto& [before, after] : cases) {
-        ASSERT_TRUE(write_file_atomic(folder / "file", before));
-        ASSERT_TRUE(merge_json_file_strings(folder / "file", {{"a", "first"}, {"a", "x"}}));
-        EXPECT_EQ(*read_file(folder / "file"), after);
-    }
-}
-
 TEST(Files, MarkersAndSizes) {
     const TemporaryFolder folder;
     write_or_remove_file(folder.path(), "marker", "lane");

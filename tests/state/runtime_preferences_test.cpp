@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "../common/temporary_folder.hpp"
-#include "platform/files.hpp"
+#include "platform/documents.hpp"
 
 namespace state {
 namespace {
@@ -119,7 +119,9 @@ TEST_F(RuntimePreferencesTest, LosesNothingToWritersAtOnce) {
     for (const char* name : {"another", "program's"})
         writers.emplace_back([this, name] {
             for (int i = 0; i <= rounds; ++i)
-                ASSERT_TRUE(platform::merge_json_file_strings(file, {{name + std::to_string(i), "kept"}}));
+                ASSERT_TRUE(
+                    platform::edit_document(file, {.damaged = platform::DocumentForm::Damaged::begins_anew},
+                                            [&](auto& members) { members.set(name + std::to_string(i), "kept"); }));
         });
     writers.emplace_back([this] {
         for (int i = 0; i <= rounds; ++i) {
