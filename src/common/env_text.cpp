@@ -30,4 +30,28 @@ std::optional<std::string> env_file_value(std::string_view text, std::string_vie
     return std::nullopt;
 }
 
+Result<std::string> set_env_value(std::string_view text, std::string_view key, const std::optional<std::string>& value,
+                                  EnvQuotes quotes, EnvPlace place) {
+    const std::string start = std::string(key) + "=";
+    std::string line;
+    if (value) {
+        if (strip_control_chars(*value) != *value)
+            return fail("refusing to write " + std::string(key) + ": value contains a control character");
+        line = start + (quotes == EnvQuotes::single ? "'" + replace_all(*value, "'", R"('\'')") + "'" : *value) + "\n";
+    }
+    std::string result;
+    bool found = false;
+    for (const std::string_view old : lines(text)) {
+        if (!trim(old).starts_with(start)) {
+            result.append(old).append("\n");
+        } else {
+            found = true;
+            if (place == EnvPlace::same) result += line;
+        }
+    }
+    if (!found && !value) return std::string(text);
+    if (!found || place == EnvPlace::end) result += line;
+    return result;
+}
+
 }  // namespace common
