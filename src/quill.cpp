@@ -42,7 +42,8 @@ common::Result<int> run(const std::string& path, const std::vector<std::string>&
 
     std::error_code error;  // the folder may be gone
     const std::string folder = std::filesystem::current_path(error).string();
-    TRY(const auto instance, app::SingleInstance::claim(host.folders.runtime_dir(), {arguments, folder}, host.clock));
+    TRY(const auto instance,
+        app::SingleInstance::claim(host.folders.app_data_dir() / "run", {arguments, folder}, host.clock));
     if (!instance) return 0;
 
     const std::filesystem::path resources = app::find_resources();

@@ -5,6 +5,7 @@
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "logging/log_commands.hpp"
+#include "platform/files.hpp"
 #include "state/crash_report_choice.hpp"
 #include "state/login_shell_profile.hpp"
 
@@ -40,6 +41,8 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
               .show_first_run_notice = [this] { show_first_run_notice(); },
               .hide_first_run_notice = [this] { (void)shell_.act("first-run-notice", shell::WindowAction::close); }}),
       dispatcher_(table_, {.local_ui = page_origin()}, tasks_) {
+    if (const auto outcome = platform::make_private_folder(host.folders.app_data_dir()); !outcome)
+        common::print_error("data folder: " + outcome.error().text);
     if (!start_.removed_environment.empty())
         common::print_error("env-scrub: stripped inherited session env: " +
                             common::join(start_.removed_environment, ","));

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <poll.h>
-#include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -70,44 +69,28 @@ bool hand_over(int folder, const Start& start) {
 
 common::Result<std::unique_ptr<SingleInstance>> SingleInstance::claim(const std::filesystem::path& folder,
                                                                       const Start& start, common::Clock& clock) {
-    std::error_code error;
-    std::filesystem::create_directories(folder, error);
-    const int directory = open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
-    if (directory < 0) return platform::system_failure("could not open " + folder.string(), errno);
-    const int lock = openat(directory, "quill.lock", O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-    if (lock < 0) {
-        const int number = errno;
-        close(directory);
-        return platform::system_failure("could not open the instance lock in " + folder.string(), number);
-    }
-
     // An instance that is just starting or ending neither answers nor lets go of the lock for a moment.
-    common::TimeLimit limit(clock, longest_wait);
-    while (flock(lock, LOCK_EX | LOCK_NB) != 0) {
-        const bool taken = hand_over(directory, start);
-        if (taken || !clock.sleep(100ms, limit.token())) {
-            close(lock);
-            close(directory);
-            if (taken) return nullptr;
+    const common::Instant end = clock.now() + longest_wait;
+    auto lock = platform::lock_file(folder / "quill.lock", clock, 0s);
+    const platform::Descriptor directory(open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    while (!lock) {
+        if (lock.error().kind != common::ErrorKind::timed_out) return std::move(lock).failure();
+        if (hand_over(directory.get(), start)) return nullptr;
+        if (clock.now() >= end)
             return common::fail("another copy is running but does not answer", common::ErrorKind::timed_out);
-        }
+        lock = platform::lock_file(folder / "quill.lock", clock, 100ms);
     }
 
     const int descriptor = new_socket();
-    unlinkat(directory, "quill.sock", 0);
-    const bool bound = bind(descriptor, Address(directory).get(), sizeof(sockaddr_un)) == 0;
-    const int number = errno;
-    if (bound) {
-        fchmodat(directory, "quill.sock", 0600, 0);
-        ::listen(descriptor, 16);
-    }
-    close(directory);
-    if (!bound) {
+    unlinkat(directory.get(), "quill.sock", 0);
+    if (bind(descriptor, Address(directory.get()).get(), sizeof(sockaddr_un)) != 0) {
+        const int number = errno;
         close(descriptor);
-        close(lock);
         return platform::system_failure("could not listen for further starts", number);
     }
-    return std::unique_ptr<SingleInstance>(new SingleInstance(lock, descriptor));
+    fchmodat(directory.get(), "quill.sock", 0600, 0);
+    ::listen(descriptor, 16);
+    return std::unique_ptr<SingleInstance>(new SingleInstance(*std::move(lock), descriptor));
 }
 
 SingleInstance::~SingleInstance() {
@@ -115,7 +98,6 @@ SingleInstance::~SingleInstance() {
     shutdown(socket_, SHUT_RDWR);  // ends the wait for the next start
     if (thread_.joinable()) thread_.join();
     close(socket_);
-    close(lock_);
 }
 
 void SingleInstance::listen(std::function<bool(const Start&)> on_start) {

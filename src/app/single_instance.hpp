@@ -10,6 +10,7 @@
 
 #include "common/clock.hpp"
 #include "common/result.hpp"
+#include "platform/file_lock.hpp"
 
 namespace app {
 
@@ -30,9 +31,9 @@ public:
     void listen(std::function<bool(const Start&)> on_start);
 
 private:
-    SingleInstance(int lock, int socket) : lock_(lock), socket_(socket) {}
+    SingleInstance(platform::FileLock lock, int socket) : lock_(std::move(lock)), socket_(socket) {}
 
-    const int lock_;  // held as long as the program runs; the system lets go of it whatever happens
+    const platform::FileLock lock_;  // the system lets go of it whatever happens
     const int socket_;
     std::jthread thread_;
 };

@@ -1,8 +1,5 @@
 #include "platform/folders.hpp"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
 namespace platform {
 namespace {
 
@@ -12,12 +9,6 @@ using Path = std::filesystem::path;
 Path standard_folder(const Environment& environment, std::string_view variable, const Path& otherwise) {
     const Path folder = environment.get_or(variable, "");
     return folder.is_absolute() ? folder : otherwise;
-}
-
-bool is_private(const Path& folder) {
-    struct stat status;
-    return ::stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == ::geteuid() &&
-           (status.st_mode & 077) == 0;
 }
 
 }  // namespace
@@ -36,10 +27,5 @@ Path Folders::local_state_dir() const {
 }
 
 Path Folders::temporary_dir() const { return environment_.get_or("TMPDIR", "/tmp"); }
-
-Path Folders::runtime_dir() const {
-    const Path folder = standard_folder(environment_, "XDG_RUNTIME_DIR", {});
-    return is_private(folder) ? folder : app_data_dir() / "run";
-}
 
 }  // namespace platform

@@ -19,7 +19,6 @@ public:
     std::filesystem::path app_data_dir() const;     // $XDG_DATA_HOME/tessel.wyf.app: the user's data and the engine
     std::filesystem::path local_state_dir() const;  // $LOCALAPPDATA, else $XDG_STATE_HOME
     std::filesystem::path temporary_dir() const;    // $TMPDIR
-    std::filesystem::path runtime_dir() const;      // $XDG_RUNTIME_DIR when it is ours, else app_data_dir()/run
 
 private:
     const Environment& environment_;

@@ -1,49 +1,26 @@
 #include "supervision/launch_lock.hpp"
 
-#include <fcntl.h>
-#include <sys/file.h>
-
-#include <cerrno>
-
 #include "common/print.hpp"
-#include "platform/files.hpp"
 
 namespace supervision {
 
 using namespace std::chrono_literals;
 
-// False while somebody else holds the file.
-bool LaunchLock::try_file(Guard& guard) const {
-    std::error_code error;
-    std::filesystem::create_directories(file_.parent_path(), error);
-    int problem = error.value();
-    if (!problem) {
-        platform::Descriptor file(::open(file_.c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0600));
-        if (file && ::flock(file.get(), LOCK_EX | LOCK_NB) == 0) {
-            guard.file = std::move(file);
-            return true;
-        }
-        problem = errno;
-        if (problem == EWOULDBLOCK) return false;
-    }
-    common::print_error("engine-launch-lock: cannot lock " + file_.native() + ": " +
-                        platform::system_error_text(problem) + "; going ahead without it");
-    return true;
-}
-
 std::optional<LaunchLock::Guard> LaunchLock::acquire_launch_lock(std::chrono::seconds limit, std::stop_token stop) {
     auto mutex = mutex_.lock(stop);
     if (!mutex) return std::nullopt;
     Guard guard{*std::move(mutex)};
-    const common::Instant start = clock_.now();
-    while (!try_file(guard)) {
-        if (clock_.now() - start >= limit) {
-            common::print_error("engine-launch-lock: " + file_.native() + " still held after " +
-                                std::to_string(limit.count()) + "s");
-            guard.timed_out = true;
-            break;
-        }
-        if (!clock_.sleep(200ms, stop)) return std::nullopt;
+    auto file = platform::lock_file(file_, clock_, limit, stop);
+    if (file) {
+        guard.file = *std::move(file);
+    } else if (file.error().kind == common::ErrorKind::stopped) {
+        return std::nullopt;
+    } else if (file.error().kind == common::ErrorKind::timed_out) {
+        common::print_error("engine-launch-lock: " + file_.native() + " still held after " +
+                            std::to_string(limit.count()) + "s");
+        guard.timed_out = true;
+    } else {
+        common::print_error("engine-launch-lock: cannot " + file.error().text + "; going ahead without it");
     }
     return guard;
 }

@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "common/wait.hpp"
-#include "platform/descriptor.hpp"
+#include "platform/file_lock.hpp"
 
 namespace supervision {
 
@@ -18,9 +18,8 @@ public:
 
     struct Guard {
         common::FairMutex::Guard mutex;
-        // Open while this program holds the file. None when somebody else does, or when the file can't be locked at
-        // all.
-        platform::Descriptor file = {};
+        // None when somebody else holds the file, or when it can't be locked at all.
+        std::optional<platform::FileLock> file = {};
         bool timed_out = false;  // somebody else held the file for the whole limit
     };
 
@@ -34,8 +33,6 @@ public:
     std::optional<std::pair<std::string, std::string>> engine_launch_lock(const Guard& guard) const;
 
 private:
-    bool try_file(Guard& guard) const;
-
     common::Clock& clock_;
     const std::filesystem::path file_;
     common::FairMutex mutex_;

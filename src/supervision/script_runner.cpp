@@ -48,10 +48,10 @@ ScriptRun ScriptRunner::run(const platform::Command& command, common::Duration l
     if (exit) return {.exit_code = exit->code};
 
     if (guard) {
-        const auto file = std::make_shared<platform::Descriptor>(std::move(guard->file));
+        const auto file = std::make_shared<std::optional<platform::FileLock>>(std::exchange(guard->file, std::nullopt));
         engine_.tasks.run("late-script", [child, file, label](std::stop_token program_ends) {
             if (!child->wait(program_ends)) return;
-            *file = platform::Descriptor();
+            file->reset();
             common::print_error(label + ": the timed-out run has exited; launch lock released");
         });
     }

@@ -38,14 +38,6 @@ TEST(Folders, FollowTheEnvironment) {
     }
 }
 
-TEST(Folders, UseARuntimeFolderOnlyWhenItIsPrivate) {
-    const TemporaryFolder folder;
-    const Environment environment({{"HOME", "/home/ann"}, {"XDG_RUNTIME_DIR", folder.path()}});
-    EXPECT_EQ(Folders(environment).runtime_dir(), folder.path());
-    std::filesystem::permissions(folder.path(), std::filesystem::perms::all);
-    EXPECT_EQ(Folders(environment).runtime_dir(), "/home/ann/.local/share/tessel.wyf.app/run");
-}
-
 TEST(Environment, TakesAMissingHomeFromTheProfile) {
     Environment environment({{"HOME", ""}, {"USERPROFILE", "/home/ann"}});
     environment.ensure_home_env();
