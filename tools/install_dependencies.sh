@@ -10,7 +10,7 @@ packages=(
     fonts-dejavu-core fonts-noto-color-emoji fonts-symbola
 )
 if [ "${1:-}" = test ]; then
-    packages+=(xvfb xauth dbus imagemagick openssl)
+    packages+=(xvfb xauth dbus gnome-keyring imagemagick openssl)
 fi
 
 missing=()
