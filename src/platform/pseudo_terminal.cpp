@@ -113,6 +113,6 @@ std::optional<Exit> PseudoTerminal::exit() {
     return process_->exit();
 }
 
-void PseudoTerminal::end() { process_->end(); }
+void PseudoTerminal::end_tree() { process_->end_tree(); }
 
 }  // namespace platform

@@ -45,8 +45,9 @@ public:
     bool write(std::string_view text, std::stop_token stop);
 
     common::Result<> resize(TerminalSize size);
+    int process_id() const { return process_->id(); }
     std::optional<Exit> exit();  // without waiting
-    void end();                  // the child, not what it has started; returns when it is reaped
+    void end_tree();             // the child and all that it has started; returns when it is reaped
 
 private:
     PseudoTerminal(Children& children, Descriptor master, Wake wake)

@@ -1,6 +1,5 @@
 #include "terminal/core_viewer.hpp"
 
-#include <algorithm>
 #include <vector>
 
 #include "common/print.hpp"
@@ -9,12 +8,10 @@
 namespace terminal {
 namespace {
 
-using namespace std::chrono_literals;
 using common::fail, common::print_error;
 
 // What the page's terminal can show beyond that which its type tells tmux.
 constexpr const char* terminal_features = "256,RGB,overline,strikethrough,usstyle";
-constexpr size_t largest_piece = 64 * 1024;
 
 void log(const std::string& line) { print_error("core-terminal: " + line); }
 
@@ -32,15 +29,16 @@ common::Result<uint64_t> CoreViewer::attach_core_terminal(shell::ChannelHandle o
     std::scoped_lock lock(mutex_);
     if (const auto found = viewers_.find(name); found != viewers_.end()) {
         const ViewerHandle viewer = found->second;
-        if (!viewer->terminal->exit() && viewer->on_output->open()) return fail("another viewer is already attached");
+        if (viewer->terminal->running() && viewer->terminal->has_page())
+            return fail("another viewer is already attached");
         log("prior viewer exited — reaping stale guard, re-attaching");
         release(*viewer);
     }
 
     const std::string socket = core == Core::external ? engine_.core.shared_socket() : find_core();
-    TRY(auto terminal, start_client(socket, name, size));
-    const auto viewer = std::make_shared<Viewer>(next_id_, name, socket, std::move(terminal), std::move(on_output));
-    if (!engine_.tasks.run("core-terminal", [this, viewer](std::stop_token stop) { pump_output(*viewer, stop); }))
+    TRY(auto terminal, start_client(socket, name, size, std::move(on_output)));
+    const auto viewer = std::make_shared<Viewer>(next_id_, name, socket, std::move(terminal));
+    if (!engine_.tasks.run("core-terminal", [this, viewer](std::stop_token stop) { run(*viewer, stop); }))
         return fail("the program is quitting");
     viewers_[name] = viewer;
     return next_id_++;
@@ -53,15 +51,15 @@ std::string CoreViewer::find_core() {
     return engine_.core.discover_core_socket().live.value_or(socket);
 }
 
-common::Result<std::unique_ptr<platform::PseudoTerminal>> CoreViewer::start_client(const std::string& socket,
-                                                                                   const std::string& session,
-                                                                                   platform::TerminalSize size) {
+common::Result<std::unique_ptr<shell::PageTerminal>> CoreViewer::start_client(const std::string& socket,
+                                                                              const std::string& session,
+                                                                              platform::TerminalSize size,
+                                                                              shell::ChannelHandle on_output) {
     const std::string target = engine::session_pane_target(session);
     const std::string whole_session = engine::pane_argument(target);
     auto command = engine_.core.tmux_command(socket, {"-T", terminal_features, "attach-session", "-t", whole_session});
     if (!command && command.error().kind == common::ErrorKind::not_found) return fail("core is not running");
     if (!command) return std::move(command).failure();
-    command->environment.emplace_back("TERM", "xterm-256color");
     log("attach → " + command->program + " -S " + socket + " attach-session -t " + target);
 
     // The pane that the user wants to see, in the size of the terminal in which he looks.
@@ -75,28 +73,21 @@ common::Result<std::unique_ptr<platform::PseudoTerminal>> CoreViewer::start_clie
     if (agent) preparation.insert(preparation.end(), {";", "select-pane", "-t", engine::pane_argument(*agent)});
     engine_.core.ask_tmux(socket, std::move(preparation));
 
-    auto terminal = platform::PseudoTerminal::start(engine_.host, *command, size, platform::Typing::keys);
+    auto terminal =
+        shell::PageTerminal::start(engine_.host, *command, size, platform::Typing::keys, std::move(on_output));
     if (!terminal) log("attach spawn FAILED: " + terminal.error().text);
     return terminal;
 }
 
-void CoreViewer::pump_output(Viewer& viewer, std::stop_token program_ends) {
-    const std::stop_callback on_end(program_ends, [&] { viewer.stop.request_stop(); });
-    const std::stop_token stop = viewer.stop.get_token();
-    std::vector<char> buffer(largest_piece);
-    std::string_view output;
-    do output = viewer.terminal->read(buffer, stop);
-    while (!output.empty() && viewer.on_output->send_bytes(output, stop));
-    if (const auto exit = viewer.terminal->exit(); exit && !stop.stop_requested())
+void CoreViewer::run(const Viewer& viewer, std::stop_token program_ends) {
+    if (const auto exit = viewer.terminal->run(shell::PageTerminal::WithoutPage::end, std::move(program_ends)))
         log("viewer client exited (" +
             (exit->code ? "exit code " + std::to_string(*exit->code) : "signal " + std::to_string(exit->signal)) +
             ") — closing its terminal");
-
     {
         std::scoped_lock lock(mutex_);
         release(viewer);
     }
-    viewer.terminal->end();
     input_.cancel_copy_mode(viewer.socket, viewer.session);
 }
 
@@ -105,7 +96,7 @@ void CoreViewer::pump_output(Viewer& viewer, std::stop_token program_ends) {
 void CoreViewer::release(const Viewer& viewer) {
     const auto found = viewers_.find(viewer.session);
     if (found == viewers_.end() || found->second.get() != &viewer) return;
-    found->second->stop.request_stop();
+    viewer.terminal->end();
     viewers_.erase(found);
     engine_.events.emit("core-terminal-exit", viewer.session);
 }
@@ -134,13 +125,7 @@ common::Result<> CoreViewer::write_core_terminal(const std::string& data, const 
     if (input_.terminal_input_suppressed(viewer ? viewer->socket : engine_.core.core_socket_info().socket, name))
         return {};
     if (!viewer) return fail("not attached");
-    for (std::string_view rest = data; !rest.empty(); rest.remove_prefix(std::min(rest.size(), largest_piece))) {
-        // A long text takes its time, but some of it must go on.
-        const common::TimeLimit limit(engine_.host.clock, 5s, viewer->stop.get_token());
-        if (!viewer->terminal->write(rest.substr(0, largest_piece), limit.token()))
-            return fail("the terminal takes no input");
-    }
-    return {};
+    return viewer->terminal->write(data);
 }
 
 void CoreViewer::on_page_load(const std::string& window, shell::PageLoad load) {

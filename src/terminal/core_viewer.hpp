@@ -15,7 +15,7 @@
 #include <optional>
 #include <string>
 
-#include "platform/pseudo_terminal.hpp"
+#include "shell/page_terminal.hpp"
 #include "shell/shell.hpp"
 #include "terminal/core_input.hpp"
 
@@ -46,18 +46,17 @@ private:
         uint64_t id;
         std::string session;
         std::string socket;
-        std::unique_ptr<platform::PseudoTerminal> terminal;
-        shell::ChannelHandle on_output;
-        std::stop_source stop = {};
+        std::unique_ptr<shell::PageTerminal> terminal;
     };
     using ViewerHandle = std::shared_ptr<Viewer>;
 
     ViewerHandle find(const std::string& session);
     std::string find_core();  // its tmux socket
-    common::Result<std::unique_ptr<platform::PseudoTerminal>> start_client(const std::string& socket,
-                                                                           const std::string& session,
-                                                                           platform::TerminalSize size);
-    void pump_output(Viewer& viewer, std::stop_token program_ends);
+    common::Result<std::unique_ptr<shell::PageTerminal>> start_client(const std::string& socket,
+                                                                      const std::string& session,
+                                                                      platform::TerminalSize size,
+                                                                      shell::ChannelHandle on_output);
+    void run(const Viewer& viewer, std::stop_token program_ends);
     void release(const Viewer& viewer);
     void release_all();
 

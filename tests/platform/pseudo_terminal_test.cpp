@@ -74,7 +74,7 @@ TEST_F(PseudoTerminalTest, WaitsNoLongerThanItIsAsked) {
     stop.request_stop();
     EXPECT_FALSE(writing.get());
     EXPECT_EQ(reading.wait_for(0ms), std::future_status::timeout);
-    terminal->end();
+    terminal->end_tree();
     EXPECT_EQ(reading.get(), "stopped");
     EXPECT_EQ(terminal->exit()->signal, SIGKILL);
 }
