@@ -41,9 +41,13 @@ common::Result<End> run(const std::vector<std::string>& arguments) {
     TRY(const state::Addresses addresses, read_addresses(arguments));
 
     // The log takes over the standard descriptors.
-    shell::HeadlessShell shell(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3), fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 3));
+    const int output = fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 3);
+    shell::HeadlessShell shell(fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, 3), output);
     platform::Host host(platform::Environment::of_process(), shell);
     host.environment.ensure_home_env();
+    // What would open a browser writes the address there.
+    host.environment.set("QUILL_HEADLESS_OUTPUT",
+                         "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(output));
 
     const auto write_event = [&](const std::string& event, const common::Json& payload, const auto& window) {
         common::Json::Object line{{"event", event}, {"payload", payload}};

@@ -4,6 +4,7 @@
 
 #include "../common/host_test.hpp"
 #include "../common/page_channel.hpp"
+#include "../common/tests_folder.hpp"
 
 namespace shell {
 namespace {
@@ -67,6 +68,21 @@ TEST_F(PageTerminalTest, EndsAllThatItHasStarted) {
         EXPECT_TRUE(becomes_true([&] { return ::kill(child, 0) != 0; }));
         EXPECT_FALSE(terminal->write("x"));
     }
+}
+
+TEST_F(PageTerminalTest, ABrowserOutlivesWhatHasOpenedIt) {
+    write_program(folder / "bin/xdg-open",
+                  "cd $(dirname $0); echo $$ $BROWSER $1 >new; mv new opened; exec sleep 1000");
+    host.environment.set("BROWSER", tests_folder().parent_path() / "resources/open-in-browser");
+    host.environment.set("QUILL_USERS_BROWSER", "surf");
+    const auto terminal = start("$BROWSER https://example.org; sleep 1000");
+    auto running = run(*terminal, PageTerminal::WithoutPage::go_on);
+    ASSERT_TRUE(becomes_true([&] { return !read(folder / "bin/opened").empty(); }));
+    terminal->end();
+    EXPECT_FALSE(running.get());
+    const std::string opened = read(folder / "bin/opened");
+    EXPECT_TRUE(opened.ends_with(" surf https://example.org\n")) << opened;
+    EXPECT_EQ(::kill(std::stoi(opened), SIGKILL), 0);
 }
 
 TEST(LastLinesTest, ReadAsInALog) {
