@@ -30,6 +30,17 @@ std::string quoted_list(const std::vector<std::string>& texts) {
     return "[" + common::join(items, ", ") + "]";
 }
 
+// Whether a menu waits for its answer. Where the user types, the last marker is that of his own line.
+bool asks_something(const std::string& screen) {
+    std::string_view marked;
+    for (const std::string_view line : common::lines(screen)) {
+        if (common::trim(line).ends_with("No, exit")) return true;
+        if (line.contains(marker)) marked = common::trim(line.substr(line.find(marker) + marker.size()));
+    }
+    const size_t number = std::min(marked.find_first_not_of("0123456789"), marked.size());
+    return number > 0 && marked.substr(number).starts_with(". ");
+}
+
 // The temporary folder belongs to everybody, so what lies there under our name may be another's trap.
 void append_to_own_file(const std::filesystem::path& path, const std::string& line) {
     const platform::Descriptor file(
@@ -109,6 +120,12 @@ common::Result<> CoreInput::core_send_login(std::stop_token stop) {
         return fail(message);
     }
 
+    if (asks_something(read_screen(*socket, target))) {
+        const std::string message = "The agent is asking something in its terminal. Answer that first.";
+        log_login(message);
+        return fail(message);
+    }
+
     if (auto sent = send_keys_to_pane(*socket, target, {"/login"}, Keys::text, login_label, stop); !sent) {
         log_login("literal send failed: " + sent.error().text);
         return sent;
@@ -123,10 +140,13 @@ common::Result<> CoreInput::core_send_login(std::stop_token stop) {
     return {};
 }
 
+std::string CoreInput::read_screen(const std::string& socket, const std::string& target) {
+    return engine_.core.ask_tmux(socket, {"capture-pane", "-p", "-t", engine::pane_argument(target)}).value_or("");
+}
+
 void CoreInput::answer_login_menu(const std::string& socket, const std::string& target, std::stop_token stop) {
     for (int tries = 0; tries < 20 && engine_.host.clock.sleep(150ms, stop); ++tries) {
-        const std::string screen =
-            engine_.core.ask_tmux(socket, {"capture-pane", "-p", "-t", engine::pane_argument(target)}).value_or("");
+        const std::string screen = read_screen(socket, target);
         if (!screen.contains("Select login method")) continue;
 
         std::vector<std::string> marked;

@@ -23,7 +23,7 @@ public:
     explicit CoreInput(engine::Engine& engine) : engine_(engine) {}
 
     // Has Claude Code show its sign-in menu, and confirms the subscription where that is marked. What else the menu
-    // offers is the user's to choose.
+    // offers is the user's to choose. Fails while it asks something else, for the keys would answer that.
     common::Result<> core_send_login(std::stop_token stop);
 
     enum class Keys { text, names };
@@ -45,6 +45,7 @@ private:
     };
 
     common::Result<> run_tmux(const std::string& socket, std::vector<std::string> arguments, std::stop_token stop);
+    std::string read_screen(const std::string& socket, const std::string& target);
     void answer_login_menu(const std::string& socket, const std::string& target, std::stop_token stop);
     void log_login(const std::string& message);
     std::optional<bool> decide(const std::string& socket, const std::string& session);

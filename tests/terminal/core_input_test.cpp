@@ -37,8 +37,9 @@ TEST_F(CoreInputTest, SignsClaudeCodeInThroughItsMenu) {
         std::filesystem::remove(log);
         write(folder / "typed", "");
         write_program(folder / "bin/claude",
-                      "read line; [ \"$line\" = /login ] || exit; printf 'Select login method:\\n" + menu +
-                          "\\n'; read line; echo confirmed >typed; read line");
+                      "printf '❯ 1. an earlier wish\\n❯ '; read line; [ \"$line\" = /login ] || exit;"
+                      "printf '\\033cSelect login method:\\n" +
+                          menu + "\\n'; read line; echo confirmed >typed; read line");
         tmux(own_socket, {"respawn-pane", "-k", "-t", "=kestrel-core:", "claude --name kestrel-core"});
         wait_for_core();
         tmux(own_socket, {"copy-mode", "-t", "kestrel-core:"});  // swallows keys
@@ -50,6 +51,20 @@ TEST_F(CoreInputTest, SignsClaudeCodeInThroughItsMenu) {
     struct stat status;
     ASSERT_EQ(::stat(log.c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
+TEST_F(CoreInputTest, AnswersNoOtherQuestion) {
+    start_own("kestrel-core", {"sleep", "1000"});
+    for (const std::string menu :
+         {"❯ No, exit\\n  Yes, I trust this folder", "  1. Dark\\n❯ 2. Light\\n\\nEnter to confirm"}) {
+        write_program(folder / "bin/claude", "printf 'Well?\\n" + menu + "\\n'; read line");
+        tmux(own_socket, {"respawn-pane", "-k", "-t", "=kestrel-core:", "claude --name kestrel-core"});
+        wait_for_core();
+        const auto screen = [&] { return tmux(own_socket, {"capture-pane", "-p", "-t", "=kestrel-core:"}); };
+        ASSERT_TRUE(becomes_true([&] { return screen().contains("Well?"); }));
+        EXPECT_EQ(call("core_send_login"), "!The agent is asking something in its terminal. Answer that first.");
+        EXPECT_FALSE(screen().contains("/login"));
+    }
 }
 
 TEST_F(CoreInputTest, TypesNothingIntoCodex) {
