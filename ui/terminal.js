@@ -58,7 +58,6 @@ const lightTheme = {
 };
 
 const sleep = (time) => new Promise((resolve) => setTimeout(resolve, time));
-const copy = (text) => wyf.invoke("plugin:clipboard-manager|write_text", { text });
 
 export class AgentTerminal {
   #terminal = new Terminal({
@@ -82,7 +81,7 @@ export class AgentTerminal {
     terminal.loadAddon(this.#fit);
     terminal.loadAddon(new Unicode11Addon());
     terminal.unicode.activeVersion = "11"; // as wide as tmux takes them
-    terminal.loadAddon(new ClipboardAddon(undefined, { writeText: (_, text) => void copy(text), readText: () => "" }));
+    terminal.loadAddon(new ClipboardAddon(undefined, { writeText: (_, text) => this.#copy(text), readText: () => "" }));
     const open = (url) => wyf.invoke("plugin:opener|open_url", { url }).catch(showProblem);
     terminal.registerLinkProvider(new AddressFinder(terminal, open));
     terminal.attachCustomKeyEventHandler((event) => this.#isForAgent(event));
@@ -90,6 +89,7 @@ export class AgentTerminal {
     terminal.onData((data) => wyf.invoke("core_terminal_write", { data }).catch(showUnlessGone));
     terminal.onResize(({ rows, cols }) => wyf.invoke("core_terminal_resize", { rows, cols }).catch(showUnlessGone));
     terminal.open(element);
+    this.#takeTyping(element);
     this.#drawFast();
 
     this.#fit.fit();
@@ -135,6 +135,21 @@ export class AgentTerminal {
     await wyf.invoke("core_terminal_detach", { sessionId }); // the end may have been that of an older one
   }
 
+  // The keyboard and the mouse write into a hidden text field, from which the terminal reads.
+  #takeTyping(element) {
+    const field = this.#terminal.textarea;
+    field.style.whiteSpace = "pre"; // else a selection loses its lines
+    // What it still holds would be typed again with the next accent.
+    element.addEventListener("keydown", (event) => event.isComposing || (field.value = ""), true);
+    // A middle click pastes what is selected, though the event of it tells of the clipboard.
+    element.addEventListener("paste", (event) => event.stopPropagation(), true);
+    field.addEventListener("beforeinput", (event) => {
+      if (event.inputType !== "insertFromPaste") return;
+      event.preventDefault();
+      this.#terminal.paste(event.data);
+    });
+  }
+
   #drawFast() {
     try {
       const graphics = new WebglAddon();
@@ -160,9 +175,16 @@ export class AgentTerminal {
     return false;
   }
 
+  // For Ctrl+V, and for a middle click.
+  #copy(text) {
+    wyf.invoke("plugin:clipboard-manager|write_text", { text });
+    this.#terminal.textarea.value = text;
+    this.#terminal.textarea.select();
+  }
+
   #copySelection() {
     if (!this.#terminal.hasSelection()) return;
-    copy(this.#terminal.getSelection());
+    this.#copy(this.#terminal.getSelection());
     this.#terminal.clearSelection(); // so that the next Ctrl+C reaches the agent
   }
 

@@ -63,7 +63,7 @@ stop_core
 # screen until we have read why.
 (close_inherited && on_tmux set-option -g update-environment "$(compgen -e | tr '\n' ' ')" \; \
     new-session -d -s "$session" -c "$engine/kestrel" -x 120 -y 40 "${command[@]}" \; \
-    set-option status off \; set-option -s focus-events on \; unbind-key -n MouseDown3Pane \; \
+    source-file "$engine/tmux.conf" \; \
     set-option -w remain-on-exit on \; set-option -gu update-environment) ||
     refuse 9 "tmux could not start the core's session"
 for ((tenths = 1; tenths <= 100; ++tenths)); do

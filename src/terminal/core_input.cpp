@@ -30,11 +30,12 @@ std::string quoted_list(const std::vector<std::string>& texts) {
     return "[" + common::join(items, ", ") + "]";
 }
 
-// Whether a menu waits for its answer. Where the user types, the last marker is that of his own line.
+// Whether a question waits for its answer. Where the user types, the last marker is that of his own line.
 bool asks_something(const std::string& screen) {
     std::string_view marked;
     for (const std::string_view line : common::lines(screen)) {
-        if (common::trim(line).ends_with("No, exit")) return true;
+        const std::string_view text = common::trim(line);
+        if (text.ends_with("No, exit") || text.ends_with("Esc to cancel")) return true;
         if (line.contains(marker)) marked = common::trim(line.substr(line.find(marker) + marker.size()));
     }
     const size_t number = std::min(marked.find_first_not_of("0123456789"), marked.size());

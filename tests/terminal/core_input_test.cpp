@@ -56,7 +56,8 @@ TEST_F(CoreInputTest, SignsClaudeCodeInThroughItsMenu) {
 TEST_F(CoreInputTest, AnswersNoOtherQuestion) {
     start_own("kestrel-core", {"sleep", "1000"});
     for (const std::string menu :
-         {"❯ No, exit\\n  Yes, I trust this folder", "  1. Dark\\n❯ 2. Light\\n\\nEnter to confirm"}) {
+         {"❯ No, exit\\n  Yes, I trust this folder", "  1. Dark\\n❯ 2. Light\\n\\nEnter to confirm",
+          "Paste code here if prompted >\\n\\n  Esc to cancel"}) {
         write_program(folder / "bin/claude", "printf 'Well?\\n" + menu + "\\n'; read line");
         tmux(own_socket, {"respawn-pane", "-k", "-t", "=kestrel-core:", "claude --name kestrel-core"});
         wait_for_core();
