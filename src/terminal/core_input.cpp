@@ -169,7 +169,9 @@ bool CoreInput::terminal_input_suppressed(const std::string& socket, const std::
     const auto known = verdicts_.find({socket, session});
     if (known != verdicts_.end() && engine_.host.clock.now() - known->second.since < 1s)
         return known->second.suppressed;
-    const auto decided = decide(socket, session);
+    auto decided = decide(socket, session);
+    // What is typed now would be lost because the computer is busy.
+    for (int tries = 0; !decided && known == verdicts_.end() && tries < 10; ++tries) decided = decide(socket, session);
     if (!decided) return known == verdicts_.end() || known->second.suppressed;
     verdicts_[{socket, session}] = {*decided, engine_.host.clock.now()};
     return *decided;

@@ -56,7 +56,8 @@ TEST_F(ReconnectTest, StartsTheCoreUnlessSomebodyElseDoesMeanwhile) {
     auto held = supervision.launch_lock.acquire_launch_lock(0s, {});
     auto waiting = start_call("restart_core");
     EXPECT_EQ(waiting.wait_for(500ms), std::future_status::timeout);
-    EXPECT_EQ(call("restart_core"), outcome(false, false));  // only looks
+    // These only look, as the waiting one does first. A busy computer is as slow for them.
+    for (int looks = 0; looks < 4; ++looks) EXPECT_EQ(call("restart_core"), outcome(false, false));
     tmux(own_socket, {"respawn-pane", "-k", "-t", "=kestrel-core:", "claude --name kestrel-core"});
     wait_for_core();
     held.reset();
