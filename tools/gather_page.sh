@@ -13,5 +13,5 @@ fi
 
 rm -rf "$page"
 mkdir -p "$page/modules"
-cp -a "$ui"/*.{html,css,js,svg} "$page"
-cp -a "$packages"/node_modules/@xterm/*/{lib/*.mjs,css/*.css} "$page/modules"
+cp -a "$ui"/{*.{html,css,js,svg},subjects} "$page"
+cp -a "$packages"/node_modules/{@xterm/*/{lib/*.mjs,css/*.css},preact/dist/preact.mjs} "$page/modules"

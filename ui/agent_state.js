@@ -51,26 +51,25 @@ function describeRefusal(code, status) {
 }
 
 function describeRunning(status) {
-  if (status.claude_authed === false)
-    return {
-      title: `Sign in to ${names[status.core_runtime]}`,
-      advice: "Your agent needs it, unless you have given it a key of your own.",
-      action: status.core_runtime === "claude" ? "sign in" : undefined,
-    };
+  const name = names[status.core_runtime];
   if (status.quota_rejected)
     return {
       title: "Your limit is used up",
       advice: status.quota_reset_at && `Your agent can go on ${describeTime(status.quota_reset_at)}.`,
     };
   const refusal = status.core_refusal_reason && describeRefusal(status.core_refusal_reason, status);
+  // What is known of a sign-in is about the program's own agent.
+  const isSignedOut = status.claude_authed === false && status.core_kind === "bundled";
+  const signIn = isSignedOut && `${name} is signed out. Your agent needs a sign-in, unless it has an API key.`;
   return {
     title: status.core_idle ? "Your agent is waiting for you" : "Your agent is running",
-    advice: refusal ? `It was not restarted. ${refusal.title}. ${refusal.advice}` : status.core_step,
+    advice: refusal ? `It was not restarted. ${refusal.title}. ${refusal.advice}` : signIn || status.core_step,
     detail: refusal?.detail,
+    action: isSignedOut && status.core_runtime === "claude" ? "sign in" : undefined,
   };
 }
 
-function describeAbsent(status, awayFor, hasChosen) {
+function describeAbsent(status, since, hasChosen) {
   const refusal = status.core_prereq_reason ?? status.core_refusal_reason;
   if (refusal) return describeRefusal(refusal, status);
   if (status.core_hold_reason)
@@ -81,50 +80,50 @@ function describeAbsent(status, awayFor, hasChosen) {
     };
 
   // The program asks only an installed CLI whether it is signed in, and needs a moment for that.
-  const isInstalled = status.claude_authed !== undefined;
-  const isUnclear = !isInstalled && awayFor < longestLook;
+  const isInstalled = status.claude_authed !== undefined || since.installed < longestLook;
+  if (!isInstalled && since.opened < longestLook) return { title: "Looking for your agent…" };
   if (!isInstalled && !hasChosen)
-    return isUnclear
-      ? { title: "Looking for your agent…" }
-      : {
-          title: "Set up your agent",
-          advice: "It thinks with a coding assistant, which Tessel installs for you. That takes a few minutes.",
-          action: "set up",
-          runtime: status.core_runtime,
-        };
-  if (awayFor > (isInstalled ? longestStart : longestInstallation))
+    return {
+      title: "Set up your agent",
+      advice: "It thinks with a coding assistant, which Tessel installs for you. That takes a few minutes.",
+      action: "set up",
+      runtime: status.core_runtime,
+    };
+  if (since.running > (isInstalled ? longestStart : longestInstallation))
     return { title: "Your agent is not running", action: "start" };
-  if (isInstalled || isUnclear) return { title: "Your agent is starting…" };
+  if (isInstalled) return { title: "Your agent is starting…" };
   return {
     title: `Installing ${names[status.core_runtime]}…`,
     advice: "This takes a few minutes. Your agent starts by itself when it is done.",
   };
 }
 
-// `awayFor` counts from when the agent was last seen running or told to start; `hasChosen` tells that it has been set
-// up before. The answer has a title and perhaps an advice, a detail, an action, and the `runtime` that it would set up.
-export function describeAgent(status, awayFor, hasChosen) {
-  return status.core_running ? describeRunning(status) : describeAbsent(status, awayFor, hasChosen);
+// `since` counts the milliseconds from when the page was `opened`, from when the agent was last seen `running` or told to
+// start, and from when its CLI was last known to be `installed`; `hasChosen` tells that it has been set up before. The
+// answer has a title and perhaps an advice, a detail, an action, and the `runtime` that it would set up.
+export function describeAgent(status, since, hasChosen) {
+  return status.core_running ? describeRunning(status) : describeAbsent(status, since, hasChosen);
 }
 
-const gatewayStates = {
-  connected: "connected",
+// Where messages do not get through. That they do can't be told: there may be nobody to connect to.
+const gatewayTroubles = {
   reconnecting: "reconnecting",
   auth_rejected: "refuses your sign-in",
   stale: "not heard of for a while",
 };
 
-// What else there is to know, as pairs of a name and a text.
+// What else there is to know: a name, a text, and perhaps the place in the settings that has more about it.
 export function listFacts(status) {
-  const gateway = status.gateway_running ? (gatewayStates[status.gateway_state] ?? "running") : "off";
+  const isOwn = status.core_kind === "bundled"; // of another one's assistant and messages nothing is known
+  const gateway = status.gateway_running ? gatewayTroubles[status.gateway_state] : "off";
   const model = ["default", undefined].includes(status.model_alias) ? "" : `, ${status.model_alias}`;
-  const facts = {
-    "Works with": status.core_running && names[status.core_runtime] + model,
-    "Signed in as": status.claude_account,
-    "Own engine": status.core_path,
-    Messages: status.core_running && gateway,
-    Voice: status.voice_creds && status.voice_creds !== "none" && (status.voice_service_up ? "ready" : "off"),
-    "Limit used": status.quota_5h_pct !== undefined && `${Math.round(status.quota_5h_pct)} % of five hours`,
-  };
-  return Object.entries(facts).filter(([, text]) => text);
+  const facts = [
+    ["Works with", isOwn && status.core_running && names[status.core_runtime] + model, "coding-assistant"],
+    ["Signed in as", isOwn && status.claude_account],
+    ["Own engine", status.core_path, "this-program"],
+    ["Messages", isOwn && status.core_running && gateway],
+    ["Voice", status.voice_creds && status.voice_creds !== "none" && (status.voice_service_up ? "ready" : "off")],
+    ["Limit used", status.quota_5h_pct !== undefined && `${Math.round(status.quota_5h_pct)} % of five hours`],
+  ];
+  return facts.filter(([, text]) => text);
 }

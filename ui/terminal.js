@@ -94,6 +94,7 @@ export class AgentTerminal {
 
     this.#fit.fit();
     new ResizeObserver(() => element.clientHeight > 0 && this.#fit.fit()).observe(element);
+    addEventListener("wyf-reconnected", () => this.#onEnd()); // the output stopped with the old connection
     isDark.addEventListener("change", () => (terminal.options.theme = isDark.matches ? darkTheme : lightTheme));
     // A right click is the agent's, too.
     element.addEventListener("contextmenu", (event) => {
@@ -164,6 +165,7 @@ export class AgentTerminal {
     const modifiers = ["Ctrl", "Alt", "Shift", "Meta"].filter((name) => event[`${name.toLowerCase()}Key`]);
     const actions = {
       "Ctrl+f6": () => {}, // main.js takes it
+      "Ctrl+,": () => {}, // frame.js does
       "Ctrl+c": this.#terminal.hasSelection() && (() => this.#copySelection()),
       "Ctrl+Shift+c": () => this.#copySelection(),
       "Ctrl+Shift+v": () => this.#paste(),

@@ -6,9 +6,26 @@
 
 namespace {
 
+// Tells the test what the page says, and uses it as a person would.
+constexpr const char* eyes_and_hands = R"(
+    localStorage.clear();
+    new MutationObserver(() => wyf.invoke("words", document.body.innerText))
+        .observe(document, { subtree: true, childList: true, characterData: true, attributes: true });
+    wyf.listen("press", ({ payload }) =>
+        [...document.querySelectorAll("button, a, label")]
+            .find((control) => control.offsetParent && control.textContent.trim() === payload).click());
+    wyf.listen("key", ({ payload }) =>
+        document.activeElement.dispatchEvent(new KeyboardEvent("keydown", { bubbles: true, ...payload })));
+    wyf.listen("reconnect", () => dispatchEvent(new Event("wyf-reconnected")));
+    let late = 0;
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + late;
+    wyf.listen("wait", ({ payload }) => (late += payload));)";
+
 class OwnPage : public GtkShell {
 protected:
     void open_page() {
+        spec_.start_script = eyes_and_hands;
         spec_.url = "http://localhost:" + std::to_string((*pages_)->port());
         spec_.size = {1000, 700};
         ASSERT_TRUE(the_shell->open_window(spec_));
@@ -16,11 +33,14 @@ protected:
 
     // Answers calls as the program would, until this one comes.
     Call take(std::string_view name) {
+        const auto start = the_clock.now();
         for (;;) {
+            if (the_clock.now() - start > 60s) throw std::runtime_error("waited in vain for " + std::string(name));
             Call call = calls.pop();
+            ++calls_[call.name];
             if (call.name == name) return call;
-            if (call.name == "console_status") {
-                call.answer(status_);
+            if (const auto known = answers_.find(call.name); known != answers_.end()) {
+                call.answer(known->second);
             } else if (call.name == "plugin:event|listen") {
                 listeners_.emplace_back(*call.arguments["event"].as_text(),
                                         call.channel(*call.arguments["handler"].as_text()));
@@ -35,21 +55,32 @@ protected:
         call.answer(std::move(result));
         return call.arguments;
     }
+    // Until the page says this, and not that.
+    std::string words_with(std::string_view wanted, std::string_view unwanted = "\n\n\n\n") {
+        for (;;) {
+            std::string words = *answer("words").as_text();
+            if (words.contains(wanted) && !words.contains(unwanted)) return words;
+        }
+    }
+    void press(const char* control) { emit("press", control); }
     void emit(const std::string& event, const Json& payload = {}) {
         for (size_t place = 0; place < listeners_.size(); ++place)
             if (listeners_[place].first == event)
                 listeners_[place].second->send(Json::Object{{"id", place + 1}, {"payload", payload}}, {});
     }
 
-    Json status_;
+    std::map<std::string, Json, std::less<>> answers_;  // all others are null
+    std::map<std::string, int, std::less<>> calls_;     // how many came
 
 private:
     const common::Result<std::unique_ptr<app::UiServer>> pages_ = app::UiServer::start(the_clock, 0);
     std::vector<std::pair<std::string, shell::ChannelHandle>> listeners_;
 };
 
+const Json running = Json::Object{{"core_running", true}, {"core_kind", "bundled"}, {"core_runtime", "claude"}};
+
 TEST_F(OwnPage, ShowsTheTerminalAndReturnsToIt) {
-    status_ = Json::Object{{"core_running", true}, {"core_kind", "bundled"}, {"core_runtime", "claude"}};
+    answers_["console_status"] = running;
     open_page();
     for (const int viewer : {1, 2}) {
         Call attach = take("core_terminal_attach");
@@ -62,37 +93,119 @@ TEST_F(OwnPage, ShowsTheTerminalAndReturnsToIt) {
         output->send_bytes("\xa5\x1b[6n", {});
         EXPECT_EQ(answer("core_terminal_write")["data"], Json("\x1b[1;3R"));
 
-        emit("core-terminal-exit", "kestrel-core");
+        emit(viewer == 1 ? "core-terminal-exit" : "reconnect", "kestrel-core");
         EXPECT_EQ(answer("core_terminal_detach")["sessionId"], Json(viewer));
     }
 }
 
 TEST_F(OwnPage, HasWordsForEveryRefusalAndTriesAgain) {
-    spec_.start_script = R"(
-        new MutationObserver(() => wyf.invoke("words", document.body.innerText))
-            .observe(document, { subtree: true, childList: true, characterData: true });
-        wyf.listen("press", () => document.getElementById("next-step").click());)";
     open_page();
     for (const auto runtime : {state::CoreRuntime::claude, state::CoreRuntime::codex})
         for (int exit_code = 1; exit_code < 100; ++exit_code) {
             const auto reason = engine::prereq_reason_code(exit_code, runtime);
             if (!reason) continue;
             const std::string detail = "detail " + std::to_string(exit_code) + std::string(name_of(runtime));
-            status_ = Json::Object{{"core_running", false},
-                                   {"core_runtime", name_of(runtime)},
-                                   {"core_refusal_reason", *reason},
-                                   {"core_refusal_detail", detail}};
+            answers_["console_status"] = Json::Object{{"core_running", false},
+                                                      {"core_runtime", name_of(runtime)},
+                                                      {"core_refusal_reason", *reason},
+                                                      {"core_refusal_detail", detail}};
             emit("core-no-agent");
-            std::string words;
-            while (!words.contains(detail)) words = *answer("words").as_text();
+            const std::string words = words_with(detail);
             EXPECT_FALSE(words.contains(*reason)) << words;
             EXPECT_TRUE(words.contains("Try again")) << words;
 
             if (!reason->starts_with("missing-c")) continue;
-            emit("press");
+            press("Try again");
             EXPECT_EQ(answer("set_core_runtime")["runtime"], Json(name_of(runtime)));
             answer("retry_engine_start");
         }
+}
+
+TEST_F(OwnPage, SaysNothingUntrueOfTheAgent) {
+    struct {
+        const char* name;
+        Json value;
+        const char* said;
+        const char* not_said;
+    } const cases[] = {
+        {"gateway_state", "connected", "Your agent is running", "Messages"},  // perhaps to nobody
+        {"gateway_state", "reconnecting", "Messages\nreconnecting", "Sign in"},
+        {"claude_authed", false, "unless it has an API key", "Sign in"},
+        {"core_kind", "external", "Your agent is running", "signed out"},
+    };
+    Json::Object status = *running.as_object();
+    status.set("gateway_running", true);
+    answers_["console_status"] = status;
+    open_page();
+    for (const auto& [name, value, said, not_said] : cases) {
+        status.set(name, value);
+        answers_["console_status"] = status;
+        emit("core-recovered");
+        words_with(said, not_said);
+    }
+}
+
+TEST_F(OwnPage, SetsUpAnAgentAndSaysSo) {
+    answers_["console_status"] = Json::Object{{"core_running", false}, {"core_runtime", "claude"}};
+    open_page();
+    words_with("Looking for your agent");
+    emit("wait", 6000);
+    words_with("Set up your agent");
+    press("Codex");
+    press("Set it up");
+    EXPECT_EQ(answer("set_core_runtime")["runtime"], Json("codex"));
+    answer("retry_engine_start");
+    answers_["console_status"] = Json::Object{{"core_running", false}, {"core_runtime", "codex"}};
+    for (std::string words; !words.contains("Installing Codex"); words = words_with(""))
+        EXPECT_FALSE(words.contains("starting")) << words;
+}
+
+TEST_F(OwnPage, AsksBeforeItEndsAConversation) {
+    answers_["console_status"] = running;
+    open_page();
+    for (const char* reply : {"Not now", "Restart"}) {
+        words_with("Restart the agent", "new conversation");
+        press("Restart the agent");
+        words_with("begins a new conversation");
+        press(reply);
+    }
+    answer("restart_core");
+    EXPECT_EQ(calls_["restart_core"], 1);
+}
+
+TEST_F(OwnPage, KeepsItsSettingsUsableWhateverTheProgramDoes) {
+    answers_["console_status"] = running;
+    answers_["get_core_runtime"] = "claude";
+    answers_["get_active_runtime"] = Json::Object{{"core_path", nullptr}};
+    open_page();
+    words_with("Your agent is running");
+    emit("key", Json::Object{{"key", ","}, {"ctrlKey", true}});
+    words_with("Coding assistant");
+    press("This program");
+    const Call never_answered = take("plugin:app|version");
+    take("logs_info").answer(common::fail("the log is on fire"));
+    words_with("the log is on fire");
+    answers_["logs_info"] = Json::Object{{"file", "/there/host.log"}};
+    press("Try again");
+    words_with("/there/host.log", "on fire");
+
+    press("Coding assistant");
+    words_with("Opus");
+    press("Codex");
+    words_with("Restart with Codex?");
+    press("Restart");
+    EXPECT_EQ(answer("set_core_runtime")["runtime"], Json("codex"));
+    take("core_restart").answer(common::fail("Codex is out of stock"));
+    EXPECT_EQ(answer("set_core_runtime")["runtime"], Json("claude"));
+    words_with("Codex is out of stock");
+    press("Haiku");
+    EXPECT_EQ(answer("model_switch", "Saved for later.")["alias"], Json("haiku"));
+    words_with("Saved for later.");
+    answers_["console_status"] = Json::Object{{"core_running", true}, {"core_kind", "external"}};
+    emit("core-recovered");
+    words_with("You run your agent yourself");
+    emit("key", Json::Object{{"key", "Escape"}});
+    words_with("Ctrl+F6");
 }
 
 }  // namespace

@@ -1,0 +1,2 @@
+// All that the settings show, in this order; a gap parts the groups. Each place names its subjects: files in subjects/.
+export const places = [{ "Coding assistant": ["assistant"] }, { "This program": ["program", "engine"] }];
