@@ -140,25 +140,24 @@ ConsoleStatus ConsoleStatusBuilder::build_console_status(std::stop_token stop) {
     status.vision_control =
         text_or(services["vision_control"], "http://127.0.0.1:" + std::to_string(engine_.addresses.vision_port));
     status.voice_service_up = is_service_up(status.voice_ws, engine_.addresses.voice_port);
-    if (is_there(engine_.workspace.resolve_workspace_cached() / "state/auth/cloud-auth.json"))
-        status.voice_creds = "managed";
+    if (is_there(engine_.workspace.workspace_to_read() / "state/auth/cloud-auth.json")) status.voice_creds = "managed";
 
     if (!status.ported) add_gateway_state(status, std::move(stop));
     return status;
 }
 
 void ConsoleStatusBuilder::add_gateway_state(ConsoleStatus& status, std::stop_token stop) {
-    const Path script = engine_.layout.engine_dir() / "kestrel-ctl.sh";
-    if (!is_there(script)) return;
-    const Path file = active_gateway_status_path(engine_.layout.data_dir(),
-                                                 engine_.workspace.resolve_workspace_cached(), engine_.host.clock);
+    const auto script = engine_.layout.control_script();
+    if (!script) return;
+    const Path file = active_gateway_status_path(engine_.layout.data_dir(), engine_.workspace.workspace_to_read(),
+                                                 engine_.host.clock);
     if (auto known = read_gateway_state(file, engine_.host.clock)) {
         status.gateway_state = std::move(known->state);
         status.gateway_sample_age_s = known->age_s;
         return;
     }
-    const platform::Command command = engine_.scripts.engine_script_command(script, {"status"}, {}, stop);
-    const auto output = platform::run_with_timeout(engine_.host.children, engine_.host.clock, command, 30s, stop);
+    const auto output = engine_.scripts.run(
+        {.script = *script, .arguments = {"status"}, .environment = engine_.scripts.engine_environment(stop)}, stop);
     if (!output || !output->exit.success()) return;
     const std::string text = common::to_utf8(output->out);
     const auto value_of = [&](std::string_view name) -> std::string_view {
@@ -174,7 +173,7 @@ void ConsoleStatusBuilder::add_gateway_state(ConsoleStatus& status, std::stop_to
 
 ConsoleStatus ConsoleStatusBuilder::core_status_report(ConsoleStatus status, common::Duration age) {
     const ConfigScript::Memo memo(engine_.config);
-    const Path workspace = engine_.workspace.resolve_workspace_cached();
+    const Path workspace = engine_.workspace.workspace_to_read();
     const CoreRuntime runtime = engine_.preferences.core_runtime();
     if (auto& sample_age = status.gateway_sample_age_s) {
         const auto more = static_cast<uint64_t>(std::chrono::floor<std::chrono::seconds>(age).count());

@@ -14,6 +14,7 @@
 #include "engine/core_state.hpp"
 #include "engine/layout.hpp"
 #include "engine/scripts.hpp"
+#include "engine/vault.hpp"
 #include "engine/workspace.hpp"
 #include "logging/boot_record.hpp"
 #include "platform/host.hpp"
@@ -43,7 +44,8 @@ struct Engine {
     ConfigScript config{host, layout, bash};
     CoreSession core{host, layout, config, preferences, addresses.shared_tmux_socket, list_processes};
     Workspace workspace{host, layout, config, core, preferences};
-    Scripts scripts{layout, bash, network, workspace};
+    Scripts scripts{host, layout, bash, network, workspace};
+    Vault vault{scripts};
     CoreState core_state{host.clock, host.environment};
     CliStore cli_store{host, layout, bash, network, core_state};
     CoreSignIn sign_in{host, layout, config, workspace, cli_store, preferences};

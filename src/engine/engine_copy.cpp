@@ -50,8 +50,8 @@ bool leads_to_another_folder(const Path& link, const Path& packaged) {
     return platform::lies_inside(link, packaged);
 }
 
-// Lists the packaged engine as if it were an archive. A link counts as what it names. One that cannot be followed is
-// listed as a file, which then fails alone.
+// Lists the packaged engine as if it were an archive. A link counts as what it names; one that leads to nothing that
+// could be copied is left out, for no later start could do better.
 Result<std::vector<ArchiveEntry>> list_packaged_engine(const Path& packaged) {
     // The build identity is written last; the others belong to the user.
     static const std::set<std::string> left_out = {build_id_file, "kestrel/workspace", "channels", "run"};
@@ -68,6 +68,10 @@ Result<std::vector<ArchiveEntry>> list_packaged_engine(const Path& packaged) {
         const bool is_folder = S_ISDIR(status.st_mode) &&
                                (!entry->is_symlink(ignored) || leads_to_another_folder(entry->path(), packaged));
         if (is_left_out || !is_folder) entry.disable_recursion_pending();
+        if (!is_left_out && !is_folder && !S_ISREG(status.st_mode) && entry->is_symlink(ignored)) {
+            log("left out " + path + ", a link that cannot be followed");
+            continue;
+        }
         if (!is_left_out)
             entries.push_back({.path = std::move(path),
                                .is_folder = is_folder,
@@ -95,6 +99,18 @@ bool copy_content(int source, const ArchiveEntry& entry, int target) {
         if (count <= 0) return false;
     }
     return true;
+}
+
+// What Python has compiled here belongs to older sources, or was cut off by a full disk.
+void remove_bytecode(const Path& engine) {
+    std::error_code error;
+    for (std::filesystem::recursive_directory_iterator entry(engine, error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (entry->path().filename() != "__pycache__") continue;
+        entry.disable_recursion_pending();
+        std::error_code ignored;
+        std::filesystem::remove_all(entry->path(), ignored);
+    }
 }
 
 std::string folder_of(const std::string& path) { return path.substr(0, path.contains('/') ? path.rfind('/') : 0); }
@@ -148,11 +164,17 @@ Result<bool> Refresh::make_folder(const std::string& path) {
 Refresh::Outcome Refresh::write_file(const ArchiveEntry& entry, const OpenContent& open_content) const {
     const std::string& path = entry.path;
     struct stat old;
-    const bool exists = ::fstatat(root_, path.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0;
+    bool exists = ::fstatat(root_, path.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0;
     if (exists && (S_ISLNK(old.st_mode) || is_current(old, entry))) return Outcome::already_there;
 
     const Descriptor content = open_content(entry);
     if (!content) return Outcome::failed;
+    if (exists && S_ISDIR(old.st_mode)) {  // an older engine may have had a folder of this name
+        std::error_code error;
+        std::filesystem::remove_all("/proc/self/fd/" + std::to_string(root_) + "/" + path, error);
+        if (error) return Outcome::failed;
+        exists = false;
+    }
 
     // What is there may be a program that runs, so it is replaced. A new file needs no other name until it is complete,
     // for its time stamp comes last.
@@ -233,6 +255,7 @@ Result<EngineCopyOutcome> refresh_engine_copy(platform::Host& host, const Layout
     std::error_code error;
     if (std::filesystem::exists(engine, error)) stop_engine_processes(host, layout);
     const common::Instant stopped = host.clock.now();
+    remove_bytecode(engine);
 
     std::filesystem::create_directories(engine, error);
     if (!error) std::filesystem::remove(engine / build_id_file, error);  // incomplete from here on
@@ -272,13 +295,53 @@ Result<EngineCopyOutcome> refresh_engine_copy(platform::Host& host, const Layout
     return EngineCopyOutcome::refreshed;
 }
 
+namespace {
+
+// Moves what is in one folder into another. Files stay where the other has one of that name.
+void move_content(const Path& from, const Path& to) {
+    std::error_code error;
+    std::filesystem::create_directories(to, error);
+    std::vector<Path> names;
+    for (std::filesystem::directory_iterator entry(from, error), end; !error && entry != end; entry.increment(error))
+        names.push_back(entry->path().filename());
+    for (const Path& name : names) {
+        const auto old = std::filesystem::symlink_status(to / name, error);
+        if (!std::filesystem::exists(old))
+            std::filesystem::rename(from / name, to / name, error);
+        else if (std::filesystem::is_directory(old) &&
+                 std::filesystem::is_directory(std::filesystem::symlink_status(from / name, error)))
+            move_content(from / name, to / name);
+    }
+    std::filesystem::remove(from, error);  // when it is empty
+}
+
+// A script of the engine that ran before there was a link has made a folder in its place.
+void move_early_workspace(const Path& early, const Path& workspace) {
+    const auto is_there = [&] {
+        std::error_code error;
+        return std::filesystem::is_directory(std::filesystem::symlink_status(early, error));
+    };
+    if (!is_there()) return;
+    log("moving what lies in " + early.native() + " to " + workspace.native());
+    move_content(early, workspace);
+    constexpr int most_folders = 9;
+    for (int number = 1; number <= most_folders && is_there(); ++number) {
+        const Path rest = workspace.native() + ".old-" + std::to_string(number);
+        log("moving files that are there already to " + rest.native());
+        move_content(early, rest);
+    }
+}
+
+}  // namespace
+
 Result<> ensure_workspace_link(const Layout& layout) {
-    const Path workspace = layout.workspace_dir(), link = layout.engine_dir() / "kestrel/workspace";
+    const Path workspace = layout.workspace_dir(), link = layout.workspace_link();
     std::error_code error;
     for (const Path& folder : {workspace, link.parent_path()}) {
         std::filesystem::create_directories(folder, error);
         if (error) return platform::system_failure("mkdir " + folder.native(), error.value());
     }
+    move_early_workspace(link, workspace);
     if (const auto old = std::filesystem::symlink_status(link, error); std::filesystem::exists(old)) {
         if (!std::filesystem::is_symlink(old))
             return fail(link.native() + " is a real directory, not the workspace link");

@@ -40,6 +40,15 @@ std::optional<Path> Layout::resolve_engine_resource(std::string_view relative) c
     return std::nullopt;
 }
 
+bool Layout::is_installed() const {
+    std::error_code unreadable;
+    return std::filesystem::is_symlink(workspace_link(), unreadable);
+}
+
+std::optional<Path> Layout::control_script() const {
+    return is_installed() ? resolve_engine_resource("engine/kestrel-ctl.sh") : std::nullopt;
+}
+
 std::optional<Path> Layout::packaged_node_path() const {
     const Path node = engine_dir() / "runtime/node/bin/node";
     return is_there(node) ? std::optional(node) : std::nullopt;

@@ -21,6 +21,7 @@ public:
     std::filesystem::path data_dir() const { return host_.folders.app_data_dir(); }   // A
     std::filesystem::path engine_dir() const { return data_dir() / "engine"; }        // the copy that runs
     std::filesystem::path workspace_dir() const { return data_dir() / "workspace"; }  // its default workspace
+    std::filesystem::path workspace_link() const { return engine_dir() / "kestrel/workspace"; }  // leads there
     std::filesystem::path tmux_socket() const { return data_dir() / "run/tmux.sock"; }
     std::filesystem::path launch_lock() const { return data_dir() / "run/engine-launch.lock"; }
     std::filesystem::path lane_environment() const { return data_dir() / "channels/wayfarer/.env"; }
@@ -32,6 +33,11 @@ public:
     // packaged one. None is logged.
     std::optional<std::filesystem::path> resolve_engine_resource(std::string_view relative) const;
     std::optional<std::filesystem::path> engine_path_override(std::string_view relative) const;
+
+    // The link to the workspace is the last thing that an installation makes. A script of the engine that runs before
+    // would leave a folder in its place.
+    bool is_installed() const;
+    std::optional<std::filesystem::path> control_script() const;  // none before that
 
     std::optional<std::filesystem::path> packaged_node_path() const;  // the engine's own Node.js, when it is there
 

@@ -61,10 +61,12 @@ Result<std::string> ModelSwitch::run_switch_model(const std::string& alias, std:
     const auto accepted = validate_model_alias(runtime, alias);
     if (!accepted) return fail(not_accepted);
     const std::string& model = *accepted;
-    const auto run = engine_.host.children.run(
-        engine_.scripts.checkout_script_command(engine_.workspace.resolve_core_dir(), "scripts/switch-model.sh",
-                                                {model, "--confirm"}, stop),
-        stop);
+    const std::filesystem::path checkout = engine_.workspace.resolve_core_dir();
+    const auto run = engine_.scripts.run({.script = checkout / "scripts/switch-model.sh",
+                                          .arguments = {model, "--confirm"},
+                                          .limit = std::nullopt,  // it waits until the core has answered
+                                          .folder = checkout},
+                                         stop);
     if (!run) {
         const bool has_started = run.error().kind == common::ErrorKind::stopped;
         return fail((has_started ? "switch task failed: " : "could not start switch-model.sh: ") + run.error().text);

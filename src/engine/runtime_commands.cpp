@@ -42,7 +42,7 @@ struct CodexAppServerStatus {
 ActiveRuntime get_active_runtime(Engine& engine) {
     const auto core_path = engine.preferences.read_runtime_core_path();
     return {.core_path = core_path,
-            .workspace = common::to_utf8(engine.workspace.resolve_workspace_cached().native()),
+            .workspace = common::to_utf8(engine.workspace.resolve_workspace_cached().value_or("").native()),
             .source = core_path && is_engine_checkout(*core_path) ? "explicit" : "bundled"};
 }
 
@@ -128,7 +128,10 @@ void add_runtime_commands(commands::Table& table, Engine& engine, AgentControl& 
                 CHECK(preferences.set_enabled(RuntimeSwitch::codex_app_server, enabled));
                 common::print_error(std::string("core-runtime: codex app-server ") + (enabled ? "on" : "off"));
                 if (preferences.read_core_runtime() == CoreRuntime::codex) {
-                    TRY(report, control.restart_core({"codex-app-server"}, stop));
+                    auto restarted = control.restart_core({"codex-app-server"}, stop);
+                    if (!restarted)
+                        return fail("restart_core failed: " + restarted.error().text, restarted.error().kind);
+                    report = *std::move(restarted);
                 }
             }
             CodexAppServerStatus status = get_codex_app_server(preferences);

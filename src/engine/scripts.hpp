@@ -1,10 +1,19 @@
 #pragma once
-// The engine's shell scripts as child processes, each with the same environment whoever starts it.
+// The engine's scripts as child processes. Whoever wants an answer from one asks
+//
+//     engine.scripts.run({"engine/kestrel/scripts/room.py", {"list", name}}, stop);   // all that it wrote
+//     engine.scripts.ask({"engine/kestrel/scripts/room.py", {"show", name}}, stop);   // the object that it printed
+//
+// Any thread may call; a call lasts as long as the script.
 
+#include <chrono>
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <utility>
+#include <vector>
 
+#include "common/json.hpp"
 #include "engine/bash.hpp"
 #include "engine/layout.hpp"
 #include "engine/workspace.hpp"
@@ -13,27 +22,51 @@
 
 namespace engine {
 
+struct Question {
+    // A relative path is one of the engine's files by its path below the data folder. The name's ending says what runs
+    // it: bash, the engine's Python or its Node.js.
+    std::filesystem::path script;
+    std::vector<std::string> arguments = {};  // never a secret: everybody on the computer can read them
+    std::string input = {};
+    std::optional<std::chrono::seconds> limit = std::chrono::seconds(30);  // then it is ended with its children
+    platform::ChildEnvPairs environment = {};                              // beside the engine's PATH
+    std::filesystem::path folder = {};                                     // the program's own when empty
+    enum class Object { first, last } object = Object::first;              // of those that it prints, for ask()
+};
+
 class Scripts {
 public:
-    Scripts(const Layout& layout, Bash& bash, platform::NetworkEnvironment& network, Workspace& workspace);
+    Scripts(platform::Host& host, const Layout& layout, Bash& bash, platform::NetworkEnvironment& network,
+            Workspace& workspace)
+        : host_(host), layout_(layout), bash_(bash), network_(network), workspace_(workspace) {}
 
-    // PATH and the proxy variables, which every child of the engine gets.
-    platform::ChildEnvPairs child_process_env(std::stop_token stop);
+    // Whatever its exit code. A failure is of kind not_found when there is no such script, timed_out or stopped; else
+    // the script could not be started.
+    common::Result<platform::Output> run(const Question& question, std::stop_token stop);
+    // A script that prints an object has answered, whatever its exit code. Each stands on a line of its own, unless the
+    // whole output is one.
+    common::Result<common::Json> ask(const Question& question, std::stop_token stop);
+    common::Result<platform::Command> command(const Question& question);
 
-    // `script` with its verb, under bash, in the engine's environment: PATH, proxies, KESTREL_APP_SUPPORT,
-    // KESTREL_TMUX_SOCKET, KESTREL_WORKSPACE_DIR and WYF_DEVICE_ENV, then `extra`.
+    // What the scripts need that start, stop and watch the engine: PATH, proxies, KESTREL_APP_SUPPORT,
+    // KESTREL_TMUX_SOCKET, KESTREL_WORKSPACE_DIR and WYF_DEVICE_ENV.
+    platform::ChildEnvPairs engine_environment(std::stop_token stop);
+
+    // Such a script with its verb, for those who run it themselves. `extra` stands behind that environment.
     platform::Command engine_script_command(const std::filesystem::path& script, std::vector<std::string> arguments,
                                             platform::ChildEnvPairs extra, std::stop_token stop);
 
-    // A script of that checkout of the engine, with PATH and proxies alone: it asks its own checkout for the rest.
-    platform::Command checkout_script_command(const std::filesystem::path& checkout, const std::string& script,
-                                              std::vector<std::string> arguments, std::stop_token stop);
-
 private:
+    std::filesystem::path interpreter(const std::filesystem::path& script);
+
+    platform::Host& host_;
     const Layout& layout_;
     Bash& bash_;
     platform::NetworkEnvironment& network_;
     Workspace& workspace_;
 };
+
+// The first or last object in what a script has printed; null when there is none.
+common::Json printed_object(const std::string& output, Question::Object which);
 
 }  // namespace engine

@@ -118,15 +118,15 @@ bool other_process_mentions(std::string_view text) {
 
 void add_status_commands(commands::Table& table, Engine& engine) {
     table.add("services_status", {},
-              [&] { return read_services_status(engine.workspace.resolve_workspace_cached(), engine.host.clock); });
+              [&] { return read_services_status(engine.workspace.workspace_to_read(), engine.host.clock); });
     table.add("supervisor_status", {}, [&] {
-        const std::filesystem::path folder = engine.workspace.resolve_workspace_cached();
+        const std::filesystem::path folder = engine.workspace.workspace_to_read();
         const common::Clock& clock = engine.host.clock;
         return supervisor_service_rows(read_supervisor_status_file(folder), read_services_status(folder, clock),
                                        common::unix_ms(clock.real_time()), engine.app_session_id);
     });
     table.add("core_supervisor_status", {},
-              [&] { return read_core_supervisor_status(engine.workspace.resolve_workspace_cached()); });
+              [&] { return read_core_supervisor_status(engine.workspace.workspace_to_read()); });
 }
 
 }  // namespace engine

@@ -22,14 +22,17 @@ Workspace::Workspace(platform::Host& host, const Layout& layout, ConfigScript& c
       preferences_(preferences),
       kept_(config, host.clock, std::chrono::minutes(1)) {}
 
-Path Workspace::resolve_workspace_cached() {
-    return *kept_.get([this] { return std::optional(resolve_workspace()); });
+std::optional<Path> Workspace::resolve_workspace_cached() {
+    return kept_.get([this] { return resolve_workspace(); });
 }
 
-Path Workspace::resolve_workspace() {
-    const Source source = find_source();
-    log_workspace_resolution(source);
-    return source.workspace;
+Path Workspace::workspace_to_read() { return resolve_workspace_cached().value_or(layout_.workspace_dir()); }
+
+std::optional<Path> Workspace::resolve_workspace() {
+    const auto source = find_source();
+    if (!source) return std::nullopt;
+    log_workspace_resolution(*source);
+    return source->workspace;
 }
 
 // None when the script fails, which is logged elsewhere, or names no workspace.
@@ -43,25 +46,26 @@ std::optional<Path> Workspace::ask(const Path& checkout, const std::string& comp
     return std::nullopt;
 }
 
-Workspace::Source Workspace::find_source() {
+std::optional<Workspace::Source> Workspace::find_source() {
     if (const auto checkout = preferences_.read_runtime_core_path()) {
         const std::string name = "explicit corePath " + *checkout;
         if (!is_engine_checkout(*checkout))
             log(name + " has no scripts/kestrel-config.sh; falling through to bundled");
         else if (const auto found = ask(*checkout, name + " printed empty workspace; falling through to bundled"))
-            return {"explicit runtime.json corePath " + *checkout, *found};
+            return Source{"explicit runtime.json corePath " + *checkout, *found};
     }
     if (const auto checkout = core_.cached_core_pane_path()) {
         const std::string name = "tmux-socket core " + *checkout;
-        if (const auto found = config_.config_script_value(*checkout, {"workspace"})) return {name, *found};
+        if (const auto found = config_.config_script_value(*checkout, {"workspace"})) return Source{name, *found};
         log(name + " gave no workspace; falling through to bundled");
     }
     const Path engine = layout_.engine_dir() / "kestrel";
-    if (!is_engine_checkout(engine))
-        log("kestrel-config.sh not found; using fallback workspace");
-    else if (const auto found = ask(engine, "kestrel-config.sh printed empty workspace; using fallback"))
-        return {"kestrel-config.sh", *found};
-    return {"fallback", engine / "workspace"};
+    if (is_engine_checkout(engine))
+        if (const auto found = ask(engine, "kestrel-config.sh printed empty workspace; using fallback"))
+            return Source{"kestrel-config.sh", *found};
+    if (!layout_.is_installed()) return std::nullopt;
+    if (!is_engine_checkout(engine)) log("kestrel-config.sh not found; using fallback workspace");
+    return Source{"fallback", layout_.workspace_link()};
 }
 
 void Workspace::log_workspace_resolution(const Source& source) {

@@ -19,8 +19,10 @@ public:
     Workspace(platform::Host& host, const Layout& layout, ConfigScript& config, CoreSession& core,
               state::RuntimePreferences& preferences);
 
-    std::filesystem::path resolve_workspace_cached();  // kept for a minute
-    std::filesystem::path resolve_workspace();
+    // None until there is an engine that has one.
+    std::optional<std::filesystem::path> resolve_workspace_cached();  // kept for a minute
+    std::optional<std::filesystem::path> resolve_workspace();
+    std::filesystem::path workspace_to_read();     // until then the folder where it will be, for those who only look
     std::filesystem::path engine_workspace_dir();  // of the engine that the program installed
     std::filesystem::path resolve_core_dir();      // the checkout from which the core runs
     std::optional<std::filesystem::path> engine_claude_config_dir();
@@ -36,7 +38,7 @@ private:
         bool operator==(const Source&) const = default;
     };
 
-    Source find_source();
+    std::optional<Source> find_source();
     std::optional<std::filesystem::path> ask(const std::filesystem::path& checkout, const std::string& complaint);
     void log_workspace_resolution(const Source& source);
 

@@ -55,16 +55,13 @@ std::optional<int> EngineRuns::engine_supervisor_ensure(const std::filesystem::p
 
 std::optional<EngineProbeStatus> EngineRuns::engine_supervisor_status(const std::filesystem::path& control_script,
                                                                       std::stop_token stop) {
-    std::string output;
-    const auto on_line = [&](platform::Stream stream, std::string_view line) {
-        if (stream == platform::Stream::output) output.append(line) += '\n';
-    };
-    const ScriptRun run =
-        runner_.run(engine_.scripts.engine_script_command(control_script, {"status"}, {}, stop), 30s, on_line, stop);
-    if (run.end == ScriptRun::End::out_of_time)
+    const auto output = engine_.scripts.run(
+        {.script = control_script, .arguments = {"status"}, .environment = engine_.scripts.engine_environment(stop)},
+        stop);
+    if (output) return parse_gateway_state_line(common::to_utf8(output->out));
+    if (output.error().kind == common::ErrorKind::timed_out)
         common::print_error("kestrel-supervisor: status probe exceeded 30s — treating as unknown");
-    if (run.end != ScriptRun::End::exited) return std::nullopt;
-    return parse_gateway_state_line(output);
+    return std::nullopt;
 }
 
 }  // namespace supervision

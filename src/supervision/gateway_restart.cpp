@@ -23,7 +23,7 @@ GatewayRestartOutcome GatewayRestart::restart_gateway(std::stop_token stop) {
     using enum GatewayRestartOutcome::Kind;
     const GatewayRestartOutcome stopped{unfinished, "gateway restart was broken off", common::ErrorKind::stopped};
 
-    const auto script = engine_.layout.resolve_engine_resource("engine/kestrel-ctl.sh");
+    const auto script = engine_.layout.control_script();
     if (!script) return {.kind = no_control_script, .error = common::ErrorKind::not_found};
     const auto guard = mutex_.lock(stop);
     if (!guard) return stopped;

@@ -23,6 +23,10 @@ struct Sidecar::Newest {
         if (child) child->close_input();
         child = std::move(newer);
     }
+    bool is_reachable() {
+        std::scoped_lock lock(mutex);
+        return child && !child->exit();
+    }
     void forget(const std::shared_ptr<Child>& ended) {
         std::scoped_lock lock(mutex);
         if (child == ended) child.reset();
@@ -70,7 +74,7 @@ private:
 Sidecar::Sidecar(engine::Engine& engine) : engine_(engine), newest_(std::make_shared<Newest>()) {}
 
 platform::Command Sidecar::command(const std::filesystem::path& script, CoreLaunch core_launch) {
-    const std::filesystem::path workspace = engine_.workspace.resolve_workspace_cached();
+    const auto workspace = engine_.workspace.resolve_workspace_cached();
     platform::Command command{
         .program = "node",
         .arguments = {script},
@@ -83,8 +87,8 @@ platform::Command Sidecar::command(const std::filesystem::path& script, CoreLaun
                         {"WYF_CLOUD_SESSION_STDIN", "1"},
                         {"WYF_PLUGIN_DIR", engine_.layout.engine_dir() / "private-plugins"},
                         {"WYF_AX_READ_BIN", ""},  // there is no program that reads selections
-                        {"KESTREL_WORKSPACE_DIR", workspace},
-                        {"WYF_STATE_DIR", workspace / "state"},
+                        {"KESTREL_WORKSPACE_DIR", workspace.value_or("")},
+                        {"WYF_STATE_DIR", workspace ? *workspace / "state" : ""},
                         {"KESTREL_RESOURCES_PATH", engine_.layout.resources()}},
         .output_file = engine_.layout.data_dir() / "run/sidecar-output",
     };
@@ -98,15 +102,15 @@ platform::Command Sidecar::command(const std::filesystem::path& script, CoreLaun
     return command;
 }
 
-common::Result<> Sidecar::spawn_sidecar_supervisor(CoreLaunch core_launch) {
+common::Result<> Sidecar::spawn_sidecar_supervisor(CoreLaunch core_launch, When when) {
     const auto script = engine_.layout.resolve_engine_resource("engine/sidecar-supervisor.mjs");
     if (!script)
         return common::fail("engine/sidecar-supervisor.mjs not found (bundled or writable copy)",
                             common::ErrorKind::not_found);
 
     const auto start = [&host = engine_.host, &tasks = engine_.tasks, newest = newest_,
-                        command = command(*script, core_launch)](std::stop_token stop) {
-        if (stop.stop_requested()) return;
+                        command = command(*script, core_launch), when](std::stop_token stop) {
+        if (stop.stop_requested() || (when == When::unless_reachable && newest->is_reachable())) return;
         std::error_code ignored;
         std::filesystem::create_directories(command.output_file.parent_path(), ignored);
         auto started = host.children.start(command, {}, true);

@@ -27,7 +27,9 @@ public:
     explicit Sidecar(engine::Engine& engine);
 
     enum class CoreLaunch { forbidden, allowed };
-    common::Result<> spawn_sidecar_supervisor(CoreLaunch core_launch);  // returns before the process exists
+    enum class When { always, unless_reachable };  // the latter leaves alone one that hears us
+    // Returns before the process exists.
+    common::Result<> spawn_sidecar_supervisor(CoreLaunch core_launch, When when = When::always);
 
     struct SendOutcome {
         enum class Kind { no_sidecar, superseded, sent, failed } kind;

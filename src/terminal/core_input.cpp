@@ -180,7 +180,7 @@ bool CoreInput::terminal_input_suppressed(const std::string& socket, const std::
 // None when tmux does not answer in time.
 std::optional<bool> CoreInput::decide(const std::string& socket, const std::string& session) {
     using enum engine::CoreSession::CodexProbe;
-    const std::filesystem::path workspace = engine_.workspace.resolve_workspace_cached();
+    const std::filesystem::path workspace = engine_.workspace.workspace_to_read();
     const bool has_seat = engine::codex_seat_host_exists(workspace, session);
     const auto probe = engine_.core.codex_session_probe(socket, session, has_seat);
     if (!engine::is_worker_session(session)) return probe == unknown ? std::nullopt : std::optional(probe == yes);

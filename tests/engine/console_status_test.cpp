@@ -3,6 +3,7 @@
 #include <future>
 
 #include "common/text.hpp"
+#include "engine/engine_copy.hpp"
 #include "engine_fixture.hpp"
 #include "net/loopback_server.hpp"
 
@@ -91,6 +92,7 @@ TEST_F(ConsoleStatusTest, TellsOfTheInstalledEngine) {
     };
     EXPECT_EQ(text_of(build()), expected(""));
 
+    ASSERT_TRUE(ensure_workspace_link(layout));
     const Path control = layout.engine_dir() / "kestrel-ctl.sh";
     const std::pair<std::string, std::string> answers[] = {
         {"echo gateway_state=up; echo gateway_age=+7", R"("gateway_state":"up","gateway_sample_age_s":7,)"},

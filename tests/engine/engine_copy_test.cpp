@@ -62,7 +62,9 @@ protected:
         const auto outcome = refresh_engine_copy(host, layout, stop);
         std::string result;
         const std::string log = testing::internal::GetCapturedStderr();
-        for (const std::string_view line : common::lines(log))
+        std::vector<std::string_view> lines = common::lines(log);
+        std::ranges::sort(lines);  // links are found in any order
+        for (const std::string_view line : lines)
             if (!line.contains("engine copy took ")) result += std::string(line.substr(line.find(": ") + 2)) + "\n";
         if (!outcome) return result + outcome.error().text;
         return result + (*outcome == EngineCopyOutcome::already_current ? "current" : "refreshed");
@@ -98,16 +100,20 @@ TEST_F(EngineCopyTest, BringsTheCopyUpToDate) {
          "engine copy is missing runtime/node/bin/node after 0 file(s)", !is_current},
         {"a file stands where a folder must be", "cd $COPY; rm -r build-id.txt lib; echo >lib",
          "engine copy refreshed (2 files written, 13 already there)\nrefreshed", is_current},
-        {"a file cannot be written", "cd $COPY; rm build-id.txt helper; mkdir -p helper/a",
-         "1 file(s) could not be written, first: helper; the copy is tried again at the next start\n"
-         "engine copy refreshed (0 files written, 13 already there)\nrefreshed",
+        {"a folder stands where a file must be, and Python has left what it compiled",
+         "cd $COPY; rm build-id.txt helper; mkdir -p helper/a lib/__pycache__; echo >lib/__pycache__/half.pyc",
+         "engine copy refreshed (2 files written, 13 already there)\nrefreshed", is_current},
+        {"a file cannot be read", "mkfifo resources/engine/pipe; rm $COPY/build-id.txt",
+         "1 file(s) could not be written, first: pipe; the copy is tried again at the next start\n"
+         "engine copy refreshed (0 files written, 14 already there)\nrefreshed",
          !is_current},
         {"links to folders, in a circle, out of the engine and to nothing",
          "cd resources/engine; ln -s lib/channels folder; ln -s .. lib/up; ln -s /usr out; ln -s nothing gone\n"
          "rm $COPY/build-id.txt",
-         "3 file(s) could not be written, first: gone; the copy is tried again at the next start\n"
-         "engine copy refreshed (1 files written, 14 already there)\nrefreshed",
-         !is_current},
+         "engine copy refreshed (2 files written, 14 already there)\n"
+         "left out gone, a link that cannot be followed\nleft out lib/up, a link that cannot be followed\n"
+         "left out out, a link that cannot be followed\nrefreshed",
+         is_current},
         {"a path out of the copy",
          "tar -P --transform 's,^,../,' -cf resources/runtime-archives/python.tar python; rm $COPY/build-id.txt",
          "engine runtime unpack: python.tar: ../python/ is not a plain path", !is_current},
@@ -121,6 +127,7 @@ TEST_F(EngineCopyTest, BringsTheCopyUpToDate) {
         ASSERT_EQ(shell("rm -rf home resources; cp -a fresh/* .; " + change), "") << name;
         EXPECT_EQ(refresh(), outcome) << name;
         EXPECT_EQ(engine_copy_needs_refresh(layout), !afterwards) << name;
+        EXPECT_FALSE(std::filesystem::exists(copy / "lib/__pycache__"));
     }
 }
 
@@ -131,6 +138,18 @@ TEST_F(EngineCopyTest, LeavesAloneWhatLiesBehindLinks) {
               "");
     EXPECT_EQ(refresh(), "engine copy refreshed (1 files written, 12 already there)\nrefreshed");
     EXPECT_TRUE(std::filesystem::is_empty(folder / "mine"));
+}
+
+TEST_F(EngineCopyTest, WhatWasWrittenTooEarlyMovesToTheWorkspace) {
+    ASSERT_EQ(shell("mkdir -p $COPY/kestrel/workspace/state/new $COPY/../workspace/state; cd $COPY/..\n"
+                    "for file in a state/b state/new/c; do echo early >engine/kestrel/workspace/$file; done\n"
+                    "echo there >workspace/state/b"),
+              "");
+    ASSERT_TRUE(ensure_workspace_link(layout));
+    EXPECT_EQ(shell("cd $COPY/..; grep -r . workspace* | sort; readlink engine/kestrel/workspace"),
+              "workspace.old-1/state/b:early\nworkspace/a:early\nworkspace/state/b:there\n"
+              "workspace/state/new/c:early\n" +
+                  layout.workspace_dir().native() + "\n");
 }
 
 // Started by the tests below as a process of its own.
@@ -194,8 +213,8 @@ TEST_F(EngineCopyTest, LinksTheWorkspace) {
         {"", ""},
         {"ln -sfn /nowhere $COPY/kestrel/workspace", ""},
         {"ln -sfn /tmp $COPY/kestrel/workspace", ""},
-        {"rm $COPY/kestrel/workspace; mkdir $COPY/kestrel/workspace", obstacle},
-        {"rmdir $COPY/kestrel/workspace; echo >$COPY/kestrel/workspace", obstacle},
+        {"rm $COPY/kestrel/workspace; mkdir $COPY/kestrel/workspace", ""},
+        {"rm $COPY/kestrel/workspace; echo >$COPY/kestrel/workspace", obstacle},
     };
     for (const auto& [change, error] : cases) {
         ASSERT_EQ(shell(change), "");

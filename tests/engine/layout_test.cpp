@@ -1,5 +1,6 @@
 #include "engine/layout.hpp"
 
+#include "engine/engine_copy.hpp"
 #include "engine/node_version.hpp"
 #include "engine/scripts.hpp"
 #include "engine_fixture.hpp"
@@ -40,6 +41,7 @@ TEST_F(LayoutTest, ScriptsGetTheEnginesEnvironment) {
     host.environment.set("PATH", "::/bin:/usr/bin::/bin:");
     host.environment.set("HTTPS_PROXY", "http://proxy:1");
     const std::string data = layout.data_dir();
+    ASSERT_TRUE(ensure_workspace_link(layout));
     write(folder / "show.sh",
           "echo $PATH $HTTPS_PROXY $2\n"
           "echo $KESTREL_APP_SUPPORT $KESTREL_TMUX_SOCKET $KESTREL_WORKSPACE_DIR $WYF_DEVICE_ENV");
@@ -50,7 +52,8 @@ TEST_F(LayoutTest, ScriptsGetTheEnginesEnvironment) {
     EXPECT_EQ(output->out, data + "/cli/claude/bin:" + data + "/cli/codex/bin:" + data + "/engine/bin:" + data +
                                "/engine/runtime/node/bin:" + data +
                                "/engine/runtime/python/bin:/bin:/usr/bin:/bin http://proxy:1 a b\n" + data + " " +
-                               data + "/run/tmux.sock " + workspace.resolve_workspace().native() + " other\n");
+                               data + "/run/tmux.sock " + workspace.resolve_workspace().value_or("").native() +
+                               " other\n");
     EXPECT_TRUE(std::filesystem::is_directory(layout.tmux_socket().parent_path()));
 }
 

@@ -64,7 +64,7 @@ TEST_F(RuntimeCommandsTest, ChoosesWhatTheCoreRuns) {
     EXPECT_EQ(call("set_codex_app_server", {{"enabled", true}}),
               R"({"enabled":true,"coreRuntime":"codex","restart":"restarted"})");
     control.outcome = common::fail("no engine");
-    EXPECT_EQ(call("set_codex_app_server", {{"enabled", false}}), "!no engine");
+    EXPECT_EQ(call("set_codex_app_server", {{"enabled", false}}), "!restart_core failed: no engine");
     EXPECT_EQ(call("get_codex_app_server"), R"({"enabled":false,"coreRuntime":"codex"})");
     EXPECT_EQ(control.restarts, std::vector<std::string>(2, "core: codex-app-server"));
 }

@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "engine/engine_copy.hpp"
 #include "engine/user_run_core.hpp"
 #include "engine_fixture.hpp"
 
@@ -24,6 +25,10 @@ protected:
 
 TEST_F(WorkspaceTest, TheUsersCheckoutComesBeforeARunningCoreAndTheInstalledEngine) {
     const auto resolve = [&] { return workspace.resolve_workspace(); };
+    EXPECT_EQ(log_of([&] { EXPECT_EQ(resolve(), std::nullopt); }), "") << "nothing is installed";
+    EXPECT_EQ(workspace.workspace_to_read(), layout.workspace_dir());
+    EXPECT_EQ(layout.control_script(), std::nullopt);
+    ASSERT_TRUE(ensure_workspace_link(layout));
     const std::string nowhere = installed / "workspace";
     EXPECT_EQ(log_of([&] { EXPECT_EQ(resolve(), nowhere); }),
               "hotkeys: kestrel-config.sh not found; using fallback workspace\n"

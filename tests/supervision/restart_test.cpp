@@ -4,6 +4,7 @@
 #include <future>
 
 #include "common/text.hpp"
+#include "engine/engine_copy.hpp"
 #include "supervision/restart_outcome.hpp"
 #include "supervision_fixture.hpp"
 
@@ -19,6 +20,7 @@ class RestartTest : public SupervisionTest {
 protected:
     RestartTest() {
         EXPECT_TRUE(preferences.set_core_path(folder / "checkout"));
+        EXPECT_TRUE(engine::ensure_workspace_link(layout));
         supervision.add_commands(table);
     }
 

@@ -1,0 +1,95 @@
+#include "engine/vault.hpp"
+
+#include <algorithm>
+
+#include "common/text.hpp"
+
+namespace engine {
+namespace {
+
+using common::fail, common::Result;
+
+// What the script's standard error says when the key, or the verb, is unknown to it.
+constexpr std::string_view no_such_key = "not found in Keychain", no_such_verb = "unknown subcommand";
+
+common::Failure refused(const std::string& verb, const platform::Output& output) {
+    const std::string text = common::to_utf8(output.error);
+    const auto lines = common::lines(common::trim(text));
+    return fail("vault " + verb + " failed: " + std::string(lines.empty() ? "unknown error" : lines.front()));
+}
+
+Result<> check_key(const std::string& key) {
+    if (Vault::is_valid_key(key)) return {};
+    return fail("invalid vault key '" + key + "'");
+}
+
+}  // namespace
+
+bool Vault::is_valid_key(std::string_view key) {
+    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_'; };
+    return !key.empty() && !is_digit(key.front()) &&
+           std::ranges::all_of(key, [&](char c) { return is_letter(c) || is_digit(c); });
+}
+
+Result<platform::Output> Vault::run(std::vector<std::string> arguments, std::stop_token stop, std::string input) {
+    const Question question{.script = "engine/kestrel/skills/secret-vault/secret-vault.py",
+                            .arguments = std::move(arguments),
+                            .input = std::move(input),
+                            .limit = std::chrono::seconds(15)};
+    const auto command = scripts_.command(question);
+    if (!command)
+        return fail("engine not bundled — the secret vault lives in the Kestrel engine", command.error().kind);
+    auto output = scripts_.run(question, std::move(stop));
+    if (output) return output;
+    const common::Error& error = output.error();
+    if (error.kind == common::ErrorKind::timed_out)
+        return fail("vault CLI exceeded 15s (the vault helper is slow or stuck)", error.kind);
+    if (error.kind == common::ErrorKind::stopped) return fail("vault task failed: " + error.text, error.kind);
+    constexpr std::string_view not_started = "spawn failed: ";
+    if (!error.text.starts_with(not_started)) return fail("vault CLI " + error.text);
+    return fail("failed to spawn the vault CLI (" + command->program + "): " + error.text.substr(not_started.size()));
+}
+
+Result<std::vector<std::string>> Vault::names(std::stop_token stop) {
+    TRY(const platform::Output output, run({"list"}, std::move(stop)));
+    if (!output.exit.success()) return refused("list", output);
+    std::vector<std::string> names;
+    const std::string text = common::to_utf8(output.out);
+    for (const std::string_view line : common::lines(text))
+        if (const auto name = common::trim(line); !name.empty() && name != "(no keys stored)") names.emplace_back(name);
+    return names;
+}
+
+Result<std::optional<common::Secret>> Vault::get(const std::string& key, std::stop_token stop) {
+    CHECK(check_key(key));
+    TRY(const platform::Output output, run({"get", key}, std::move(stop)));
+    if (!output.exit.success()) {
+        if (output.error.contains(no_such_key)) return std::nullopt;
+        return refused("get", output);
+    }
+    std::string value = common::to_utf8(output.out);
+    if (value.ends_with('\n')) value.resize(value.size() - (value.ends_with("\r\n") ? 2 : 1));
+    return value.empty() ? std::nullopt : std::optional(common::Secret(std::move(value)));
+}
+
+Result<> Vault::set(const std::string& key, const common::Secret& value, std::stop_token stop) {
+    CHECK(check_key(key));
+    if (value.empty()) return fail("refusing to store an empty value");
+    TRY(const platform::Output output, run({"set", key}, std::move(stop), value.reveal()));
+    if (output.exit.success()) return {};
+    if (output.error.contains(no_such_verb))
+        return fail("engine pin pre-dates the vault set verb (corvane/kestrel#2132) — update the engine");
+    return refused("set", output);
+}
+
+Result<> Vault::remove(const std::string& key, std::stop_token stop) {
+    CHECK(check_key(key));
+    TRY(const platform::Output output, run({"delete", key}, std::move(stop)));
+    if (output.exit.success() || output.error.contains(no_such_key)) return {};
+    if (output.error.contains(no_such_verb))
+        return fail("engine pin pre-dates the vault delete verb — update the engine");
+    return refused("delete", output);
+}
+
+}  // namespace engine

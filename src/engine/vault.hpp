@@ -1,0 +1,37 @@
+#pragma once
+// The engine's vault, in which it keeps secrets by name: "KESTREL_ROOM_TOKEN". A script of the engine is its only door,
+// which costs the start of a process each time and takes 15 s at most. A value goes there on the script's standard
+// input and comes back on its output, never in arguments. Failures are sentences for the user. Any thread may call.
+
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/result.hpp"
+#include "common/secret.hpp"
+#include "engine/scripts.hpp"
+
+namespace engine {
+
+class Vault {
+public:
+    explicit Vault(Scripts& scripts) : scripts_(scripts) {}
+
+    static bool is_valid_key(std::string_view key);  // ASCII letters, digits and "_", no digit first
+
+    common::Result<std::vector<std::string>> names(std::stop_token stop);
+    common::Result<std::optional<common::Secret>> get(const std::string& key, std::stop_token stop);  // none: not there
+    common::Result<> set(const std::string& key, const common::Secret& value,
+                         std::stop_token stop);                             // never an empty one
+    common::Result<> remove(const std::string& key, std::stop_token stop);  // also when it is not there
+
+private:
+    common::Result<platform::Output> run(std::vector<std::string> arguments, std::stop_token stop,
+                                         std::string input = {});
+
+    Scripts& scripts_;
+};
+
+}  // namespace engine
