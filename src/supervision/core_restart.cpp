@@ -17,7 +17,6 @@ using common::fail, common::print_error;
 
 namespace {
 
-constexpr const char* control_script = "engine/kestrel-ctl.sh";
 constexpr auto longest_run = 420s;
 
 }  // namespace
@@ -29,7 +28,7 @@ common::Result<std::string> CoreRestart::request_core_restart(const std::optiona
 
 common::Result<std::string> CoreRestart::run_core_restart(const std::string& verb, const engine::CoreRestartWish& wish,
                                                           std::stop_token stop) {
-    const auto script = engine_.layout.resolve_engine_resource(control_script);
+    const auto script = engine_.layout.control_script();
     if (!script) return fail("engine control script not bundled (chat-only build)", common::ErrorKind::not_found);
 
     RestartTimeline timeline(engine_.host.clock);
@@ -77,22 +76,25 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
     print_error(fmt::format(
         "core-restart: seeds-written={} ({})", seeds,
         seeds > 0 ? "first-time seeding on this host" : "none this run — already seeded, or start-cli.sh not reached"));
-    record_core_state(run);
     const bool succeeded = run.exit_code == 0;
+    // Before the record has the new core supervised, which then needs no sidecar of its own.
+    const auto sidecar =
+        succeeded ? sidecar_.spawn_sidecar_supervisor(Sidecar::CoreLaunch::forbidden) : common::Result<>();
+    record_core_state(run);
     print_error(fmt::format("core-restart: outcome={} exit={} ms={} lines={}", succeeded ? "ok" : "failed",
                             exit_code_text(run.exit_code), ms, lines.size()));
     if (!succeeded) return fail(summarize_core_restart_failure(run.exit_code, lines, wish.reason));
 
-    if (const auto outcome = sidecar_.spawn_sidecar_supervisor(Sidecar::CoreLaunch::forbidden); outcome)
+    if (sidecar)
         print_error("core-restart: sidecar re-fire ok");
     else
         print_error(fmt::format("core-restart: sidecar re-fire failed: {} — core restart itself succeeded",
-                                outcome.error().text));
+                                sidecar.error().text));
     return lines.empty() ? "bundled core restarted" : lines.back();
 }
 
 void CoreRestart::run_ctl_script(const std::string& action, const std::string& label, std::stop_token stop) {
-    const auto script = engine_.layout.resolve_engine_resource(control_script);
+    const auto script = engine_.layout.control_script();
     if (!script) return print_error("tray-ops: " + label + ": control script not bundled");
     auto guard = lock_.acquire_launch_lock_or_refuse(stop);
     if (!guard) {
@@ -116,6 +118,8 @@ void CoreRestart::run_ctl_script(const std::string& action, const std::string& l
             if (run.exit_code != 0)
                 outcome = fmt::format("{} failed (rc {}): {}", action, run.exit_code.value_or(-1),
                                       common::first_characters(common::trim(errors), 160));
+            else if (action == "stop")
+                end_supervision_();  // while we hold the lock, or the core would be started again
             break;
         case ScriptRun::End::not_started: outcome = action + " could not start: " + run.error; break;
         case ScriptRun::End::out_of_time:

@@ -4,6 +4,7 @@
 // thread may call.
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -17,8 +18,13 @@ namespace supervision {
 class CoreRestart {
 public:
     CoreRestart(engine::Engine& engine, CoreCliCheck& cli_check, LaunchLock& lock, ScriptRunner& runner,
-                Sidecar& sidecar)
-        : engine_(engine), cli_check_(cli_check), lock_(lock), runner_(runner), sidecar_(sidecar) {}
+                Sidecar& sidecar, std::function<void()> end_supervision)
+        : engine_(engine),
+          cli_check_(cli_check),
+          lock_(lock),
+          runner_(runner),
+          sidecar_(sidecar),
+          end_supervision_(std::move(end_supervision)) {}
 
     // The script's last line, or a sentence for the user. restart_failure_code() tells the failures apart.
     common::Result<std::string> run_core_restart(const std::string& verb, const engine::CoreRestartWish& wish,
@@ -26,6 +32,7 @@ public:
     common::Result<std::string> request_core_restart(const std::optional<std::string>& reason, std::stop_token stop);
 
     // Has the control script do what the user chose in the tray, such as "stop", and notifies the user of the outcome.
+    // A core that was stopped stays so until somebody starts it.
     void run_ctl_script(const std::string& action, const std::string& label, std::stop_token stop);
 
 private:
@@ -38,6 +45,7 @@ private:
     LaunchLock& lock_;
     ScriptRunner& runner_;
     Sidecar& sidecar_;
+    const std::function<void()> end_supervision_;
 };
 
 }  // namespace supervision

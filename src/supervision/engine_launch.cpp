@@ -59,6 +59,7 @@ void EngineLaunch::end_supervision() {
 }
 
 void EngineLaunch::launch(Cause cause, std::stop_token program_ends) {
+    has_begun_ = true;
     const common::Newest::Run run = newest_.begin(program_ends);
     auto turn = turn_.lock(run.token());
     if (!turn || !prepare_engine(cause, run.token())) return;
@@ -103,7 +104,9 @@ bool EngineLaunch::prepare_engine(Cause cause, std::stop_token stop) {
         return give_up("workspace link: " + outcome.error().text + " — running chat-only", outcome.error());
     set_engine_environment();
     if (stop.stop_requested()) return false;
-    if (const auto outcome = sidecar_.spawn_sidecar_supervisor(Sidecar::CoreLaunch::forbidden); !outcome)
+    // Who has started a core may have started one just now.
+    const auto when = cause == Cause::core_started ? Sidecar::When::unless_reachable : Sidecar::When::always;
+    if (const auto outcome = sidecar_.spawn_sidecar_supervisor(Sidecar::CoreLaunch::forbidden, when); !outcome)
         return give_up("supervisor did not start: " + outcome.error().text, outcome.error());
     log("supervisor started");
     return true;
@@ -128,6 +131,7 @@ void EngineLaunch::set_engine_environment() {
     environment.set("KESTREL_NODE", engine_.layout.engine_dir() / "runtime/node/bin/node");
     environment.set("PSMUX_NO_WARM", "1");
     environment.set("PYTHONUTF8", "1");
+    environment.set("PYTHONDONTWRITEBYTECODE", "1");  // a full disk would leave halves, which break every later start
 }
 
 void EngineLaunch::ensure_engine_at_boot(Cause cause, const std::filesystem::path& launch_script, std::stop_token stop,
@@ -164,12 +168,14 @@ void EngineLaunch::ensure_engine_at_boot(Cause cause, const std::filesystem::pat
     if (launched.prerequisite_missing)
         return log(fmt::format("launcher exit {} — a prerequisite is missing; services only", *launched.exit_code));
     if (stop.stop_requested()) return;
-    if (launched.exit_code != 0) {
+    if (launched.exit_code == 0) {
+        log("core and gateway ensured");
+    } else {
+        // Another run may do better, so the loop takes over.
         log(fmt::format("launcher did not finish cleanly ({}); services only", exit_code_text(launched.exit_code)));
-        return engine_.boot.set_engine_status("services-only", "the launcher did not finish cleanly");
+        engine_.boot.set_engine_status("services-only", "the launcher did not finish cleanly");
     }
-    log("core and gateway ensured");
-    const auto control_script = engine_.layout.resolve_engine_resource("engine/kestrel-ctl.sh");
+    const auto control_script = engine_.layout.control_script();
     if (!control_script) return engine_.boot.set_engine_status("ensured-no-healthloop", "kestrel-ctl.sh not bundled");
     loop_.supervise_engine(launch_script, *control_script, stop, program_ends);
 }

@@ -4,6 +4,7 @@
 // One launch and what follows from it runs at a time: a newer one ends the older one's supervision and takes its place,
 // as soon as a launcher that runs has come to its end. Any thread may call.
 
+#include <atomic>
 #include <functional>
 #include <optional>
 #include <stop_token>
@@ -34,8 +35,9 @@ public:
     // Launches again in the background, and looks anew at what was missing. The answer is for the page.
     std::string retry_engine_start(const std::optional<std::string>& reason);
 
-    // To be called before the engine's processes are ended: nothing starts them again.
+    // To be called before the engine's processes are ended: nothing starts them again, until the next launch.
     void end_supervision();
+    bool has_begun() const { return has_begun_; }  // whether this program has ever launched the engine
 
 private:
     enum class Cause { program_start, retry, core_started };
@@ -55,6 +57,7 @@ private:
     SupervisionLoop& loop_;
     const Shown shown_;
 
+    std::atomic<bool> has_begun_ = false;
     common::FairMutex turn_;  // held from the beginning of a launch to the end of its supervision
     common::Newest newest_;
 };

@@ -22,6 +22,8 @@ void EngineStop::leave_engine(AtQuit wish) {
         log("restart in flight — leaving engine running for the relaunched app to adopt");
     else if (wish == AtQuit::keep_engine)
         log("keep-core quit — leaving engine running; the next app launch adopts it");
+    else if (!launch_.has_begun())
+        log("this program has not launched the engine; leaving it to the one that has");
     else
         teardown_engine("AppQuit");
     engine_.boot.finish();

@@ -11,7 +11,7 @@ Supervision::Supervision(engine::Engine& engine, EngineLaunch::Shown shown, std:
       runs(engine, launch_lock, script_runner),
       sidecar(engine),
       cli_check(engine),
-      core(engine, cli_check, launch_lock, script_runner, sidecar),
+      core(engine, cli_check, launch_lock, script_runner, sidecar, [this] { launch.end_supervision(); }),
       gateway(engine, script_runner),
       loop(engine, runs, gateway, sidecar),
       launch(engine, launch_lock, sidecar, loop, std::move(shown)),

@@ -115,13 +115,10 @@ TEST_F(LaunchTest, SaysWhyThereIsNoCore) {
              ASSERT_TRUE(preferences.set_core_runtime(state::CoreRuntime::codex));
          },
          "prereq-missing: codex-not-authed", "launcher exit 8", "launch "},
-        {"another problem", [&] { write(folder / "launcher", "exit 9"); },
-         "services-only: the launcher did not finish cleanly",
-         "launcher did not finish cleanly (Some(9)); services only", "launch "},
         {"no workspace link",
          [&] {
-             std::filesystem::remove(layout.engine_dir() / "kestrel/workspace");
-             write(layout.engine_dir() / "kestrel/workspace/a", "");
+             std::filesystem::remove(layout.workspace_link());
+             write(layout.workspace_link(), "");
          },
          "script-missing: " + (layout.engine_dir() / "kestrel/workspace").native() +
              " is a real directory, not the workspace link",
@@ -143,6 +140,50 @@ TEST_F(LaunchTest, SaysWhyThereIsNoCore) {
         EXPECT_TRUE(log.contains("kestrel-engine: " + test.log)) << log;
         EXPECT_EQ(runs(), test.runs);
     }
+}
+
+TEST_F(LaunchTest, ALauncherThatFailsOnceIsTriedAgain) {
+    put_cli("claude");
+    write(folder / "launcher", "rm launcher; touch launcher; exit 75");
+    set_status("offline", "connected");
+    const std::string log = log_of([&] {
+        launch.launch_packaged_engine({});
+        ASSERT_TRUE(becomes_true([&] { return runs() == "launch status launch "; }));
+        set_status("online", "connected");
+        look_until([&] { return status() == "agent-online: "; });
+        launch.end_supervision();
+    });
+    expect_in_order(log, {"launcher did not finish cleanly (Some(75)); services only", "core not online — running",
+                          "launcher finished with Some(0)", "engine outcome -> agent-online"});
+}
+
+TEST_F(LaunchTest, ACoreThatWasStoppedStaysSoUntilItIsStarted) {
+    put_cli("claude");
+    launch.launch_packaged_engine({});
+    ASSERT_TRUE(status_becomes("agent-online: "));
+    set_status("offline", "connected");
+    supervision.core.run_ctl_script("stop", "Stop Core", {});
+    const std::string stopped = runs();
+    EXPECT_TRUE(stopped.ends_with("stop ")) << stopped;
+    host.clock.advance(15s);
+    host.clock.advance(15s);
+    EXPECT_EQ(runs(), stopped);
+
+    set_status("online", "connected");
+    EXPECT_EQ(call("core_restart", {{"reason", "test"}}), "\"availability=online gateway_state=connected\"");
+    EXPECT_TRUE(becomes_true([&] { return runs() == stopped + "restart-core launch status "; })) << runs();
+}
+
+TEST_F(LaunchTest, QuittingEndsOnlyAnEngineThatThisProgramHasLaunched) {
+    write(folder / "sidecar", "echo $$ > sidecar.pid; while sleep 0.05; do :; done");
+    launch.launch_packaged_engine({});
+    ASSERT_TRUE(becomes_true([&] { return !read(folder / "sidecar.pid").empty(); }));
+    const auto is_alive = [pid = std::stoi(read(folder / "sidecar.pid"))] { return ::kill(pid, 0) == 0; };
+    Supervision other(engine, {}, [] { return false; });
+    other.stop.leave_engine(EngineStop::AtQuit::stop_engine);
+    EXPECT_TRUE(is_alive());
+    engine_stop.leave_engine(EngineStop::AtQuit::stop_engine);
+    EXPECT_TRUE(becomes_true([&] { return !is_alive(); }));
 }
 
 TEST_F(LaunchTest, ACoreThatDoesNotComeBackIsTriedLessOften) {
