@@ -87,6 +87,11 @@ void call(platform::Host& host) {
     if (!server) common::bug("no server");
     const std::string base = fmt::format("http://127.0.0.1:{}", (*server)->port());
 
+    // In the program, too, somebody always sleeps for less than a call's limit, so that the clock needn't wake for it.
+    const std::jthread sleeper([&](std::stop_token stop) {
+        while (host.clock.sleep(100ms, stop)) {
+        }
+    });
     net::JsonApi api(host, base, common::Secret("token"), 30s);
     const auto by_us = [&] {
         const auto answer = api.get("/api/me", {});
