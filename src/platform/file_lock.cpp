@@ -61,7 +61,7 @@ Result<FileLock> lock_folder(const std::filesystem::path& path, common::Clock& c
         struct stat status;
         if (::stat(path.c_str(), &status) == 0) {
             const auto changed = common::WallTime(std::chrono::seconds(status.st_mtim.tv_sec));
-            if (clock.time() - changed > 10s) ::rmdir(path.c_str());
+            if (clock.real_time() - changed > 10s) ::rmdir(path.c_str());
         }
         if (::mkdir(path.c_str(), 0700) == 0) return FileLock(path);
         if (errno == EEXIST) return std::optional<FileLock>();
