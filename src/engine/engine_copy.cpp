@@ -239,6 +239,41 @@ Result<> unpack_runtime_archive(Refresh& refresh, const Path& archive) {
     return refresh.write(entries, [&](const ArchiveEntry&) { return open(); });
 }
 
+// Moves what is in one folder into another. Files stay where the other has one of that name.
+void move_content(const Path& from, const Path& to) {
+    std::error_code error;
+    std::filesystem::create_directories(to, error);
+    std::vector<Path> names;
+    for (std::filesystem::directory_iterator entry(from, error), end; !error && entry != end; entry.increment(error))
+        names.push_back(entry->path().filename());
+    for (const Path& name : names) {
+        const auto old = std::filesystem::symlink_status(to / name, error);
+        if (!std::filesystem::exists(old))
+            std::filesystem::rename(from / name, to / name, error);
+        else if (std::filesystem::is_directory(old) &&
+                 std::filesystem::is_directory(std::filesystem::symlink_status(from / name, error)))
+            move_content(from / name, to / name);
+    }
+    std::filesystem::remove(from, error);  // when it is empty
+}
+
+// A script of the engine that ran before there was a link has made a folder in its place.
+void move_early_workspace(const Path& early, const Path& workspace) {
+    const auto is_there = [&] {
+        std::error_code error;
+        return std::filesystem::is_directory(std::filesystem::symlink_status(early, error));
+    };
+    if (!is_there()) return;
+    log("moving what lies in " + early.native() + " to " + workspace.native());
+    move_content(early, workspace);
+    constexpr int most_folders = 9;
+    for (int number = 1; number <= most_folders && is_there(); ++number) {
+        const Path rest = workspace.native() + ".old-" + std::to_string(number);
+        log("moving files that are there already to " + rest.native());
+        move_content(early, rest);
+    }
+}
+
 }  // namespace
 
 bool engine_copy_needs_refresh(const Layout& layout) {
@@ -294,45 +329,6 @@ Result<EngineCopyOutcome> refresh_engine_copy(platform::Host& host, const Layout
                     refresh.already_there));
     return EngineCopyOutcome::refreshed;
 }
-
-namespace {
-
-// Moves what is in one folder into another. Files stay where the other has one of that name.
-void move_content(const Path& from, const Path& to) {
-    std::error_code error;
-    std::filesystem::create_directories(to, error);
-    std::vector<Path> names;
-    for (std::filesystem::directory_iterator entry(from, error), end; !error && entry != end; entry.increment(error))
-        names.push_back(entry->path().filename());
-    for (const Path& name : names) {
-        const auto old = std::filesystem::symlink_status(to / name, error);
-        if (!std::filesystem::exists(old))
-            std::filesystem::rename(from / name, to / name, error);
-        else if (std::filesystem::is_directory(old) &&
-                 std::filesystem::is_directory(std::filesystem::symlink_status(from / name, error)))
-            move_content(from / name, to / name);
-    }
-    std::filesystem::remove(from, error);  // when it is empty
-}
-
-// A script of the engine that ran before there was a link has made a folder in its place.
-void move_early_workspace(const Path& early, const Path& workspace) {
-    const auto is_there = [&] {
-        std::error_code error;
-        return std::filesystem::is_directory(std::filesystem::symlink_status(early, error));
-    };
-    if (!is_there()) return;
-    log("moving what lies in " + early.native() + " to " + workspace.native());
-    move_content(early, workspace);
-    constexpr int most_folders = 9;
-    for (int number = 1; number <= most_folders && is_there(); ++number) {
-        const Path rest = workspace.native() + ".old-" + std::to_string(number);
-        log("moving files that are there already to " + rest.native());
-        move_content(early, rest);
-    }
-}
-
-}  // namespace
 
 Result<> ensure_workspace_link(const Layout& layout) {
     const Path workspace = layout.workspace_dir(), link = layout.workspace_link();

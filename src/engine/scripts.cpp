@@ -55,7 +55,7 @@ common::Result<Json> Scripts::ask(const Question& question, std::stop_token stop
 
 platform::ChildEnvPairs Scripts::engine_environment(std::stop_token stop) {
     std::error_code failed;  // then the script says so
-    std::filesystem::create_directories(layout_.tmux_socket().parent_path(), failed);
+    std::filesystem::create_directories(layout_.data_dir() / "run", failed);
 
     platform::ChildEnvPairs environment = network_.resolve_proxy_env(std::move(stop));
     environment.emplace(environment.begin(), "PATH", layout_.engine_path_env());

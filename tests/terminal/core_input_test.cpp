@@ -79,7 +79,7 @@ TEST_F(CoreInputTest, TypesNothingIntoCodex) {
 TEST_F(CoreInputTest, KeepsTheUsersKeysFromWhatTheEngineFeeds) {
     const std::string digits(32, 'a'), worker = "kestrel-worker-" + digits;
     start_own(worker, {"sleep", "1000"});
-    const std::filesystem::path state = workspace.resolve_workspace_cached() / "state";
+    const std::filesystem::path state = workspace.workspace_to_read() / "state";
     const auto is_suppressed = [&](const std::string& session) {
         host.clock.advance(1s);
         return input.terminal_input_suppressed(own_socket, session);
