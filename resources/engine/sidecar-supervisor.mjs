@@ -4,7 +4,7 @@
 // The program starts one whenever it wants to talk to it: a line on the standard input says who is signed in to the
 // cloud. The newest one that is talked to replaces all others. It outlives the program, and ends at SIGTERM.
 
-import { mkdirSync, readFileSync, statSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
@@ -18,34 +18,48 @@ const pidFile = join(data, "workspace/state/backend-supervisor.pid");
 const talkedTo = process.env.WYF_CLOUD_SESSION_STDIN === "1";
 let signedIn = false;
 
-function isSupervisor(pid) {
-    try {
-        return readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(process.argv[1]);
-    } catch {
-        return false;
+// The supervisors of this data folder, the newest first, and before all others those that the program talks to.
+function findSupervisors() {
+    const found = new Map();
+    for (const pid of readdirSync("/proc").map(Number).filter(Boolean)) {
+        try {
+            const read = (name) => readFileSync(`/proc/${pid}/${name}`, "utf8");
+            if (!/^[^\0]*node\0[^\0]*sidecar-supervisor\.mjs\0/.test(read("cmdline"))) continue;
+            const environment = read("environ").split("\0");
+            if (!environment.includes(`KESTREL_APP_SUPPORT=${data}`)) continue;
+            const [, parent, ...rest] = read("stat").split(") ").pop().split(" ").map(Number);
+            const talkedTo = environment.includes("WYF_CLOUD_SESSION_STDIN=1");
+            found.set(pid, { pid, parent, talkedTo, start: rest[17] });
+        } catch {
+            // it has ended, or belongs to another user
+        }
     }
+    return [...found.values()]
+        .filter(({ parent }) => !found.has(parent)) // a child that is about to become another program
+        .sort((a, b) => b.talkedTo - a.talkedTo || b.start - a.start || b.pid - a.pid);
 }
 
-// The other supervisor that the pid file names, if it is alive.
-function otherSupervisor() {
-    try {
-        const pid = Number(readFileSync(pidFile, "utf8"));
-        return pid !== process.pid && isSupervisor(pid) ? pid : undefined;
-    } catch {
-        return undefined;
-    }
-}
-
+// Of several that start at once, each finds all that run before it or sees itself found: the first of the list stays,
+// whoever looks first.
 async function becomeTheOnlyOne() {
     if (!talkedTo) await sleep(1000); // one that the program is starting goes first
-    const other = otherSupervisor();
-    if (other && !talkedTo) process.exit(0);
-    // First of all, or the engine would look dead for a moment.
-    replaceFile(pidFile + ".json", JSON.stringify({ v: 1, pid: process.pid, entry: process.argv[1] }));
-    replaceFile(pidFile, `${process.pid}\n`);
-    for (let attempt = 0; other && isSupervisor(other); ++attempt) {
-        process.kill(other, attempt < 50 ? "SIGTERM" : "SIGKILL");
+    for (let attempt = 0; ; ++attempt) {
+        const [newest, ...others] = findSupervisors();
+        if (newest && newest.pid !== process.pid) process.exit(0);
+        // Also before the others end, or the engine would look dead for a moment.
+        replaceFile(pidFile + ".json", JSON.stringify({ v: 1, pid: process.pid, entry: process.argv[1] }));
+        replaceFile(pidFile, `${process.pid}\n`);
+        if (!others.length) return;
+        for (const { pid } of others) end(pid, attempt < 50 ? "SIGTERM" : "SIGKILL");
         await sleep(100);
+    }
+}
+
+function end(pid, signal) {
+    try {
+        process.kill(pid, signal);
+    } catch {
+        // it has gone already
     }
 }
 
@@ -84,7 +98,6 @@ async function watchServices() {
 }
 
 function beat() {
-    if (otherSupervisor()) process.exit(0);
     const document = supervisorDocument(services, Date.now(), signedIn);
     replaceFile(join(state, "supervisor-status.json"), JSON.stringify(document));
 }
