@@ -15,11 +15,13 @@ import os
 import re
 import secrets
 import signal
+import socket
 import sys
 import threading
 import time
 import urllib.error
 import urllib.request
+from contextlib import suppress
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 from pathlib import Path
 from urllib.parse import urlsplit
@@ -120,14 +122,49 @@ class Api(BaseHTTPRequestHandler):
         pass
 
 
+class Server(ThreadingHTTPServer):
+    """Whoever works on this machine may open connections: a new one ends the oldest of 32, and none lives for longer than
+    10 s.
+    """
+
+    daemon_threads = True
+
+    def __init__(self, *arguments):
+        self.opened = {}  # connection: when
+        super().__init__(*arguments)
+
+    def process_request(self, request, client_address):
+        self.opened[request] = time.monotonic()
+        super().process_request(request, client_address)
+
+    def service_actions(self):  # after every new connection, and twice a second
+        connections = list(self.opened.items())
+        for number, (request, opened) in enumerate(reversed(connections)):
+            if number >= 32 or time.monotonic() - opened > 10:
+                with suppress(OSError):
+                    request.shutdown(socket.SHUT_RDWR)
+
+    def shutdown_request(self, request):
+        self.opened.pop(request, None)
+        super().shutdown_request(request)
+
+    def handle_error(self, *_):
+        if not isinstance(sys.exc_info()[1], OSError):  # the other side has gone
+            super().handle_error(*_)
+
+
+def tell(line):
+    with suppress(OSError):  # the disk may be full
+        print(line, flush=True)
+
+
 def serve_api():
     """The port; none while another program has it."""
     try:
-        server = ThreadingHTTPServer(("127.0.0.1", int(os.environ.get("KESTREL_API_PORT") or 7843)), Api)
+        server = Server(("127.0.0.1", int(os.environ.get("KESTREL_API_PORT") or 7843)), Api)
     except OSError as error:
-        print(f"no local API: {error}", flush=True)
+        tell(f"no local API: {error}")
         return None
-    write_private(STATE / "agent-api.token", Api.token + "\n")
     threading.Thread(target=server.serve_forever, daemon=True).start()
     return server.server_port
 
@@ -149,9 +186,16 @@ def main():
             server = urlsplit(relay[0]).hostname
             Api.connections = [{"server": server, "primary": True, "running": True, "state": state}]
         status = {"connected": not error, "error": error or "", "last_ok_ts": last_ok, "state": state, "api_port": port}
-        for folder in (STATE, data_dir() / "run"):  # for the program, and for kestrel-ctl.sh
-            write_private(folder / "gateway-status.json", json.dumps(status))
-        signal.sigtimedwait({signal.SIGUSR1}, max(0, next_check - time.monotonic()))
+        pause = max(0, next_check - time.monotonic())
+        try:
+            if port:
+                write_private(STATE / "agent-api.token", Api.token + "\n")
+            for folder in (STATE, data_dir() / "run"):  # for the program, and for kestrel-ctl.sh
+                write_private(folder / "gateway-status.json", json.dumps(status))
+        except OSError as failure:
+            tell(f"the status cannot be written, and is tried again: {failure}")
+            pause = min(pause, 5)
+        signal.sigtimedwait({signal.SIGUSR1}, pause)
 
 
 main()
