@@ -22,6 +22,15 @@ check_digest() { # file
         fail 4 "$kind $version is not what it should be; nothing was installed"
 }
 
+is_installed() { # only whoever has waited asks: anybody else wants it anew
+    if [[ $kind == claude ]]; then
+        [[ $(cat "$store/versions/$version/.verified") == "$version $digest $(stat -c '%s %Y' "$store/bin/claude") 0" ]]
+    else
+        [[ $(realpath "$store/bin/codex") == "$store/packages/standalone/releases/$version"-*/bin/codex ]] &&
+            [[ -x $store/bin/codex-code-mode-host ]]
+    fi
+} 2>/dev/null
+
 kind=${1-} version=${2-}
 case $(uname -m) in
     x86_64) platform=x64 ;;
@@ -45,6 +54,10 @@ exec 8<"$data/cli"
 if ! flock -n 8; then
     say "waiting for another installation"
     flock 8
+    if is_installed; then
+        say "$kind $version is installed"
+        exit 0
+    fi
 fi
 lock=$data/cli/.install.lock
 rm -rf "$lock" "$data/cli"/.download.*
