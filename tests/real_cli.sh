@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# real_cli.sh RESOURCES: installs the real coding CLIs from the npm registry and runs Claude Code as the engine's core,
-# up to where it would need its service. It downloads more than 300 MB, so that no other test does it.
+# real_cli.sh RESOURCES: installs the real coding CLIs from the npm registry and runs each as the engine's core, up to
+# where it would need its service. It downloads more than 300 MB, so that no other test does it.
 source "$(dirname "$0")/engine_scripts/installed_engine.sh"
 
 install() { # claude|codex, version, digest for x86-64, for ARM
@@ -27,8 +27,7 @@ cat >"$settings/.claude.json" <<JSON
 {
   "hasCompletedOnboarding": true,
   "theme": "dark",
-  "customApiKeyResponses": {"approved": ["$ANTHROPIC_API_KEY"]},
-  "projects": {"$engine/kestrel": {"hasTrustDialogAccepted": true}}
+  "customApiKeyResponses": {"approved": ["$ANTHROPIC_API_KEY"]}
 }
 JSON
 check "a model is chosen" gives 13 "" bash "$engine/kestrel/scripts/switch-model.sh" haiku
@@ -40,6 +39,15 @@ check "it takes what is typed" becomes shows "is anybody there"
 check "the engine is online" becomes is availability online
 screen | sed '/^$/d'
 control status
+
+echo '{"coreRuntime": "codex"}' >"$data/runtime.json"
+settings=$data/workspace/.codex-kestrel
+mkdir -p "$settings"
+CODEX_HOME=$settings "$data/cli/codex/bin/codex" login --with-api-key <<<"$ANTHROPIC_API_KEY"
+check "Codex takes its place" gives 0 "the core was started with Codex" control restart-core
+check "… and waits for work" becomes shows "Ask Codex"
+sleep 10 # in which it would copy itself, and start the copy
+check "… without a copy of itself" test ! -e "$settings/packages"
 check "everything stops" control stop
 check "… and nothing is left over" becomes nothing_runs
 exit "$((failures > 0))"

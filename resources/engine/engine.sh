@@ -11,6 +11,10 @@ python=$engine/runtime/python/bin/python3
 supervisor=("$data/workspace/state/backend-supervisor.pid" "$engine/sidecar-supervisor.mjs") # as running() wants them
 gateway=("$run/gateway.pid" "$engine/kestrel/src/remote-gateway-bridge.py")
 mkdir -p "$run" "$data/workspace/state" "$workspace"/{state,logs}
+if (LC_ALL=C && ((${#run} > 97))); then # too long a path for a socket
+    own_socket=$("$engine/kestrel/scripts/kestrel-config.sh" tmux-socket) && socket=${KESTREL_TMUX_SOCKET:-$own_socket} ||
+        socket=/dev/null
+fi
 
 refuse() { # exit code, reason
     echo "launch-kestrel: $2"
@@ -57,7 +61,7 @@ end_process() { # process id; it may ignore a request, but not for ever
 # The program starts a supervisor itself, to which it can talk; that one replaces this one.
 start_supervisor() {
     running "${supervisor[@]}" >/dev/null && return
-    start_daemon supervisor env WYF_CLOUD_SESSION_STDIN=0 KESTREL_NO_CORE=1 \
+    start_daemon supervisor env KESTREL_APP_SUPPORT="$data" WYF_CLOUD_SESSION_STDIN=0 KESTREL_NO_CORE=1 \
         "$engine/runtime/node/bin/node" "${supervisor[1]}"
 }
 
@@ -66,14 +70,38 @@ start_gateway() {
     start_daemon gateway "$python" "${gateway[1]}"
     for _ in {1..100}; do
         running "${gateway[@]}" >/dev/null && return
+        kill -0 $! 2>/dev/null || break
         sleep 0.1
     done
     echo "the gateway did not start: $(tail -n 1 "$workspace/logs/gateway.log")" >&2
     return 1
 }
 
-on_tmux() { # the user's own tmux settings are not for the core
-    timeout 10 "$engine/bin/tmux" -u -f /dev/null -S "$socket" "$@"
+# The user's own tmux settings are not for the core. A server holds the output of whoever asks it, and one that hangs does
+# not let go of it: whoever reads the answer has a limit, too. Exit code 124: there was none.
+on_tmux() {
+    timeout -k 1 10 "$engine/bin/tmux" -u -f /dev/null -S "$socket" "$@" </dev/null | timeout 10 cat
+    return "${PIPESTATUS[0]}"
+}
+
+tmux_hangs() {
+    on_tmux list-sessions &>/dev/null
+    (($? == 124))
+}
+
+# With all that runs in it, and whoever still waits for its answer.
+end_hanging_tmux() {
+    local folder words pid started=()
+    tmux_hangs || return 0
+    echo "tmux does not answer; it is replaced"
+    for folder in /proc/[0-9]*; do
+        mapfile -td '' words <"$folder/cmdline"
+        [[ ${words[0]-} == */tmux && " ${words[*]} " == *" -S $socket "* ]] || continue
+        read -rd '' -a words < <(cat "$folder"/task/*/children)
+        started+=("${words[@]}")
+        kill -KILL "${folder##*/}"
+    done 2>/dev/null
+    for pid in "${started[@]}"; do end_process "$pid"; done
 }
 
 core_pid() { # none when no core runs

@@ -66,6 +66,7 @@ case ${1-} in
     restart-core | restart-all)
         take_launch_lock
         if [[ $1 == restart-all ]]; then
+            end_hanging_tmux
             stop_daemon "${gateway[@]}"
             on_tmux kill-session -a -t "=$session" 2>/dev/null || on_tmux kill-server 2>/dev/null
         fi
@@ -77,6 +78,7 @@ case ${1-} in
         take_launch_lock
         stop_daemon "${supervisor[@]}"
         stop_daemon "${gateway[@]}"
+        end_hanging_tmux
         stop_core
         ;;
     *)

@@ -18,12 +18,17 @@ flock -w 300 8 || refuse 12 "another launcher is at work"
 
 "$python" -c '' || refuse 3 "python3 not found"
 "$engine/bin/tmux" -V >/dev/null || refuse 5 "tmux not found"
-start_gateway
+ready=ready
+trouble=$(start_gateway 2>&1) || ready="ready, but $trouble; the supervisor goes on trying"
 start_supervisor
-if [[ $replace != 1 && $(core_pid) ]]; then
+if [[ $replace == 1 ]]; then
+    end_hanging_tmux
+elif [[ $(core_pid) ]]; then
     echo "the core is running"
-    echo "ready"
+    echo "$ready"
     exit 0
+elif tmux_hangs; then
+    refuse 9 "tmux does not answer; a restart of the core replaces it"
 fi
 
 shared_socket=${KESTREL_SHARED_TMUX_SOCKET:-/tmp/kestrel-tmux.sock}
@@ -42,11 +47,13 @@ if [[ $runtime == claude ]]; then
     export CLAUDE_CODE_DEBUG_LOGS_DIR=$data/cli/claude/debug CLAUDE_CODE_PLUGIN_CACHE_DIR=$data/cli/claude/plugins
 else
     name=Codex
-    command=(env "$cli")
+    # Else it copies itself into its settings folder, and leaves a server and an updater behind.
+    command=(env "$cli" --disable daemon_auto_start --disable in_app_updates)
     [[ $settings != ~/.codex || $settings_id == codex-upgrade-legacy ]] ||
         refuse 10 "Codex would use your own $settings"
 fi
 mkdir -p "$settings"
+[[ $runtime != claude ]] || PYTHONPATH=$engine/kestrel "$python" -m src.claude_trust "$settings" "$engine/kestrel"
 export "$settings_variable=$settings" KESTREL_CORE_RUNTIME=$runtime
 export KESTREL_APP_SUPPORT=$data KESTREL_WORKSPACE_DIR=$workspace KESTREL_TMUX_SOCKET=$socket
 
@@ -82,4 +89,4 @@ cp "$engine/build-id.txt" "$run/core-build-id"
 printf '{"runtime": "%s", "session": "%s", "started_at": %d}\n' "$runtime" "$session" "$(date +%s)" \
     >"$workspace/state/core-runtime.json.new" && mv "$workspace/state/core-runtime.json"{.new,}
 echo "the core was started with $name"
-echo "ready"
+echo "$ready"

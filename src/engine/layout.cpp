@@ -1,5 +1,10 @@
 #include "engine/layout.hpp"
 
+#include <fmt/format.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include "common/digest.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 
@@ -16,6 +21,15 @@ bool is_there(const Path& path) {
 }
 
 }  // namespace
+
+Path Layout::tmux_socket() const {
+    const Path folder = data_dir() / "run";
+    if ((folder / "tmux.sock").native().size() < sizeof(sockaddr_un::sun_path)) return folder / "tmux.sock";
+    // Nobody else can put anything into the user's runtime folder. A machine without a desktop may have none.
+    const Path own = fmt::format("/run/user/{}", ::getuid());
+    const std::string link = fmt::format("quill-{}-{}", ::getuid(), common::sha256_hex(folder.native()).substr(0, 16));
+    return (is_there(own) ? own : Path("/tmp")) / link / "tmux.sock";
+}
 
 std::optional<Path> Layout::engine_path_override(std::string_view relative) const {
     const std::string value = host_.environment.get_or("KESTREL_ENGINE_PATH", "");

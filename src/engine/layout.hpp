@@ -22,7 +22,9 @@ public:
     std::filesystem::path engine_dir() const { return data_dir() / "engine"; }        // the copy that runs
     std::filesystem::path workspace_dir() const { return data_dir() / "workspace"; }  // its default workspace
     std::filesystem::path workspace_link() const { return engine_dir() / "kestrel/workspace"; }  // leads there
-    std::filesystem::path tmux_socket() const { return data_dir() / "run/tmux.sock"; }
+    // The core's. Where A has a path too long for a socket, it goes through a link, which the engine's scripts make;
+    // they build the same path.
+    std::filesystem::path tmux_socket() const;
     std::filesystem::path launch_lock() const { return data_dir() / "run/engine-launch.lock"; }
     std::filesystem::path lane_environment() const { return data_dir() / "channels/wayfarer/.env"; }
     const std::filesystem::path& resources() const { return resources_; }  // R

@@ -57,6 +57,23 @@ TEST_F(LayoutTest, ScriptsGetTheEnginesEnvironment) {
     EXPECT_TRUE(std::filesystem::is_directory(layout.tmux_socket().parent_path()));
 }
 
+TEST_F(LayoutTest, TellsTheSocketAsTheEngineDoes) {
+    for (const size_t length : {107, 108}) {  // the most that a socket's path may have, and more
+        const Path data = folder.path().native() + "/" + std::string(length - folder.path().native().size() - 30, 'x');
+        host.environment.set("XDG_DATA_HOME", data);
+        const platform::Command question{
+            .program = tests_folder().parent_path() / "resources/engine/kestrel/scripts/kestrel-config.sh",
+            .arguments = {"tmux-socket"},
+            .environment = {{"KESTREL_APP_SUPPORT", layout.data_dir()}}};
+        const auto answer = host.children.run(question, {});
+        ASSERT_TRUE(answer);
+        const Path link = layout.tmux_socket().parent_path();
+        EXPECT_EQ(answer->out, (link / "tmux.sock\n").native()) << answer->error;
+        EXPECT_EQ(std::filesystem::is_symlink(link), length == 108);
+        std::filesystem::remove(link);
+    }
+}
+
 TEST_F(LayoutTest, FindsBash) {
     Bash own(host.environment, {folder / "one", folder / "two"});
     EXPECT_EQ(own.find_git_bash(), bash_not_installed);

@@ -46,7 +46,7 @@ gives() { # exit code, a line of its output, command ...
     output=$("${@:3}" 2>&1)
     code=$?
     echo "$output (exit code $code)"
-    [[ $code == "$1" ]] && grep -qFx "$2" <<<"$output"
+    [[ $code == "$1" ]] && grep -qx -- "$2" <<<"$output"
 }
 nothing_runs() { ! pgrep -af "$HOME/"; }
 

@@ -12,6 +12,17 @@ echo '[[ $0 != *launch-kestrel.sh ]] || refuse 5 "tmux not found"' >"$data/run/e
 check "a test can change what a script does" gives 5 "$refused tmux not found" launch
 rm "$data/run/engine-behaviour"
 
+control stop
+settings=$data/workspace/.claude-kestrel
+rm "$data/run/gateway.pid"
+mkdir -p "$settings/.claude.json.lock" "$data/run/gateway.pid"
+touch -d "1 minute ago" "$settings/.claude.json.lock" # whose owner has died
+python3 -c 'print("[" * 100000)' >"$data/runtime.json"
+check "a gateway that cannot start is missed" \
+    gives 0 "ready, but the gateway did not start: IsADirectoryError: .*; the supervisor goes on trying" launch
+check "Claude Code trusts the engine's folder" grep -A 1 "$engine/kestrel" "$settings/.claude.json"
+control stop
+rm -r "$data/run/gateway.pid"
 check "the launcher starts the core and leaves no pipe open" gives 0 "the core was started with Claude Code" launch
 check "the engine is online" becomes is availability online
 check "the gateway is connected" becomes is gateway_state connected
@@ -21,11 +32,14 @@ before=$(control status | grep _pid)
 check "a second start changes nothing" gives 0 "the core is running" launch
 check "… at all" test "$before" == "$(control status | grep _pid)"
 
+has_one_supervisor() { [[ $(pgrep -fc "$engine/sidecar-supervisor.mjs") == 1 ]]; }
+WYF_CLOUD_SESSION_STDIN=1 node "$engine/sidecar-supervisor.mjs" <&- &
 coproc supervisor { WYF_CLOUD_SESSION_STDIN=1 KESTREL_APP_SESSION_ID=run1 exec node "$engine/sidecar-supervisor.mjs"; }
 supervisor_id=$supervisor_PID # bash forgets the other when the process ends
 echo '{"session":{"apiBase":"http://x","token":"t0ken"},"type":"cloud-session","v":1}' >&"${supervisor[1]}"
 check "a supervisor that is talked to replaces the other" \
     becomes grep -q "^$supervisor_id$" "$state/backend-supervisor.pid"
+check "… and one that started just before it" becomes has_one_supervisor
 check "… and knows who is signed in" \
     becomes grep -q '"appSessionId":"run1",.*"signedIn":true' "$state/supervisor-status.json"
 check "… without telling the token" bash -c "! grep -r t0ken '$state'"
@@ -36,6 +50,22 @@ api() { # token
 port=$(grep -o '"api_port": [0-9]*' "$state/gateway-status.json" | cut -d ' ' -f 2)
 check "the local API refuses a wrong token" test "$(api wrong)" == 401
 check "the local API takes its token" test "$(api "$(cat "$state/agent-api.token")")" == 200
+outlives() { # number of silent connections
+    python3 -c 'import socket, sys
+connections = [socket.create_connection(("127.0.0.1", int(sys.argv[1]))) for _ in range(int(sys.argv[2]))]
+connections[0].settimeout(8)
+sys.exit(connections[0].recv(1) != b"")' "$port" "$1"
+}
+check "it ends the oldest of too many connections" outlives 33
+gateway=$(status gateway_pid)
+mkdir "$state/gateway-status.json.new"
+kill -USR1 "$gateway"
+check "a status that cannot be written" becomes grep "is tried again" "$data/workspace/logs/gateway.log"
+rmdir "$state/gateway-status.json.new"
+check "… does not end the gateway" is gateway_pid "$gateway"
+
+tmux -S "$data/run/tmux.sock" display-message -p '#{pid}' | xargs kill -STOP
+check "a restart replaces a tmux that hangs" gives 0 "the core was started with Claude Code" control restart-core
 
 core=$(status core_pid) gateway=$(status gateway_pid)
 kill -KILL "$core" "$gateway" "$supervisor_id"
@@ -105,6 +135,27 @@ check "… until it is deleted" vault delete KEY
 check "… and knows no other" gives 1 "KEY not found in Keychain" vault get KEY
 check "a name is no path" gives 1 "invalid key '../KEY'" vault get ../KEY
 
+mkdir "$HOME/bin" && ln -s /bin/false "$HOME/bin/npm"
+install_beside_another() {
+    local version digest
+    read -r version digest _ < <("$here/pinned_cli.sh" claude)
+    flock "$data/cli" sleep 2 &
+    sleep 1
+    env PATH="$HOME/bin:$PATH" CLAUDE_SHA256_LINUX_X64="$digest" CLAUDE_SHA256_LINUX_ARM64="$digest" \
+        bash "$engine/install-private-cli.sh" claude "$version"
+}
+check "what another installation has brought is not downloaded again" install_beside_another
+
 check "everything stops" control stop
+far=$HOME/$(printf '%0100d' 0)
+"$here/stand_in_cli.sh" "$far" claude
+export KESTREL_APP_SUPPORT=$far
+check "a core starts in a folder with a long path" gives 0 "the core was started with Claude Code" launch
+check "… and is found" is availability online
+rm "$(dirname "$("$engine/kestrel/scripts/kestrel-config.sh" tmux-socket)")"
+check "… also when its short path was cleaned away" is availability online
+check "… and stops" control stop
+rm "$(dirname "$("$engine/kestrel/scripts/kestrel-config.sh" tmux-socket)")"
+check "the engine's copy has no compiled Python" test -z "$(find "$engine" -name __pycache__)"
 check "… and nothing is left over" becomes nothing_runs
 exit "$((failures > 0))"

@@ -3,31 +3,17 @@ WORKSPACE/state/model-switch.json. Part of scripts/switch-model.sh, which lists 
 """
 
 import json
-import os
 import re
-import shutil
 import sys
-import tempfile
 import tomllib
 from datetime import datetime, timezone
 from pathlib import Path
 
-from src.kestrel_config import core_runtime, find_core_config_dir, read_json, resolve_workspace
-
-
-def replace(path, text):
-    """As a whole. A new file is private; a link stays one."""
-    path = path.resolve()
-    path.parent.mkdir(parents=True, exist_ok=True)
-    with tempfile.NamedTemporaryFile("w", dir=path.parent, delete=False) as file:
-        file.write(text)
-    if path.exists():
-        shutil.copymode(path, file.name)
-    os.replace(file.name, path)
+from src.kestrel_config import core_runtime, find_core_config_dir, read_json, replace_file, resolve_workspace
 
 
 def write_json(path, value):
-    replace(path, json.dumps(value, indent=2, sort_keys=True) + "\n")
+    replace_file(path, json.dumps(value, indent=2, sort_keys=True) + "\n")
 
 
 def set_claude_model(home, model):
@@ -46,7 +32,7 @@ def set_codex_model(home, model):
     new = f'model = "{model}"\n' + re.sub(r"(?m)^\s*model\s*=.*\n?", "", top) + old[len(top) :]
     if tomllib.loads(new) != tomllib.loads(old) | {"model": model}:
         sys.exit(f"{path} sets its model in a way that cannot be changed here")
-    replace(path, new)
+    replace_file(path, new)
 
 
 def main(model):

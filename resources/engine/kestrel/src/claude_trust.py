@@ -1,0 +1,48 @@
+"""claude_trust SETTINGS FOLDER: marks the engine's own folder as trusted for Claude Code, which would ask the user about
+it otherwise, with "No, exit" marked. Part of launch-kestrel.sh. Where it fails, the question is asked.
+"""
+
+import json
+import sys
+import time
+from contextlib import contextmanager, suppress
+from pathlib import Path
+
+from src.kestrel_config import read_json, replace_file
+
+
+@contextmanager
+def lock_as_claude(path):
+    """Claude Code locks a file with a folder beside it. One that is ten seconds old has lost its owner."""
+    lock = path.with_name(path.name + ".lock")
+    for _ in range(300):
+        try:
+            lock.mkdir()
+            break
+        except FileExistsError:
+            with suppress(FileNotFoundError):
+                if abs(time.time() - lock.stat().st_mtime) > 10:
+                    lock.rmdir()
+            time.sleep(0.1)
+    else:
+        raise TimeoutError(f"{lock} stays")
+    try:
+        yield
+    finally:
+        lock.rmdir()
+
+
+def main(settings, folder):
+    path = (Path(settings) / ".claude.json").resolve()
+    with lock_as_claude(path):
+        known = read_json(path) or {}
+        project = known.setdefault("projects", {}).setdefault(str(Path(folder).resolve()), {})
+        if project.get("hasTrustDialogAccepted") is not True:
+            project["hasTrustDialogAccepted"] = True
+            replace_file(path, json.dumps(known, indent=2))
+
+
+try:
+    main(*sys.argv[1:])
+except (OSError, ValueError, AttributeError) as error:  # the last where it is no object of objects
+    print(f"Claude Code's settings were left as they are: {error}")
