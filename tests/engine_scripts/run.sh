@@ -139,10 +139,13 @@ mkdir "$HOME/bin" && ln -s /bin/false "$HOME/bin/npm"
 install_beside_another() {
     local version digest
     read -r version digest _ < <("$here/pinned_cli.sh" claude)
-    flock "$data/cli" sleep 2 &
-    sleep 1
+    exec 6<"$data/cli"
+    flock 6
     env PATH="$HOME/bin:$PATH" CLAUDE_SHA256_LINUX_X64="$digest" CLAUDE_SHA256_LINUX_ARM64="$digest" \
-        bash "$engine/install-private-cli.sh" claude "$version"
+        bash "$engine/install-private-cli.sh" claude "$version" 6<&- >"$HOME/installation" 2>&1 &
+    becomes grep "waiting" "$HOME/installation"
+    exec 6<&-
+    wait $!
 }
 check "what another installation has brought is not downloaded again" install_beside_another
 
