@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <deque>
 #include <fstream>
+#include <future>
 #include <mutex>
 #include <thread>
 
@@ -45,6 +46,10 @@ public:
         g_object_unref(bus_);
     }
 
+    void tell(const char* signal, const char* arguments) {
+        g_dbus_connection_emit_signal(bus_, nullptr, "/org/freedesktop/Notifications", "org.freedesktop.Notifications",
+                                      signal, g_variant_new_parsed(arguments), nullptr);
+    }
     std::string last_call() {
         std::scoped_lock lock(mutex_);
         return last_call_;
@@ -84,7 +89,8 @@ protected:
         ::setenv("XDG_CONFIG_HOME", folder_->path().c_str(), 1);
         std::filesystem::create_directories(*folder_ / "applications");
         std::ofstream(*folder_ / "opener")
-            << "#!/bin/sh\nprintf '%s\\n' \"$#\" \"$@\" > " << opened().native() << ".new\n"
+            << "#!/bin/sh\nprintf '%s\\n' \"$#\" \"$@\" \"$(readlink /proc/$$/fd/2)$FOR_WINDOWS\" > "
+            << opened().native() << ".new\n"
             << "mv " << opened().native() << ".new " << opened().native() << "\n";
         std::filesystem::permissions(*folder_ / "opener", std::filesystem::perms::owner_all);
         std::ofstream(*folder_ / "applications/opener.desktop")
@@ -115,11 +121,13 @@ protected:
     GioDesktop desktop_{"Sender"};
 };
 
-TEST_F(GioDesktopTest, OpensAddressesAsOneArgument) {
+TEST_F(GioDesktopTest, OpensAddressesAsOneArgumentInAProgramOfItsOwn) {
+    ::setenv("FOR_WINDOWS", "1", 1);  // after the desktop has got its environment
     const std::string url = "https://example.test/a?b=$(touch%20x)&c='d';e";
     const auto opened = desktop_.open_url(url);
     ASSERT_TRUE(opened) << opened.error().text;
-    EXPECT_EQ(wait_for_opener(), "1\n" + url + "\n");
+    EXPECT_EQ(wait_for_opener(), "1\n" + url + "\n/dev/null\n");
+    ::unsetenv("FOR_WINDOWS");
     EXPECT_FALSE(desktop_.open_url("--help"));
     EXPECT_FALSE(desktop_.open_url("unknown-scheme:x"));
 }
@@ -132,7 +140,7 @@ TEST_F(GioDesktopTest, RevealsFilesOrOpensTheirFolder) {
         EXPECT_EQ(file_manager.last_call(), "ShowItems(['file://" + folder_->path().native() + "/a%20b.log'], '')");
     }
     ASSERT_TRUE(desktop_.reveal(file));
-    EXPECT_EQ(wait_for_opener(), "1\n" + folder_->path().native() + "\n");
+    EXPECT_EQ(wait_for_opener(), "1\n" + folder_->path().native() + "\n/dev/null\n");
 }
 
 TEST_F(GioDesktopTest, EscapesNotificationsOnlyForDesktopsThatReadMarkup) {
@@ -144,6 +152,22 @@ TEST_F(GioDesktopTest, EscapesNotificationsOnlyForDesktopsThatReadMarkup) {
         ASSERT_TRUE(shown) << shown.error().text;
         EXPECT_EQ(notifications.last_call(), "Notify('Sender', 0, '', 'T & t', '" + std::string(body) +
                                                  "', [], {'desktop-entry': <'tessel.wyf.app'>}, -1)");
+    }
+}
+
+TEST_F(GioDesktopTest, HearsOneClickOnANotificationUntilItCloses) {
+    Service notifications("org.freedesktop.Notifications", "(uint32 7,)");
+    for (const bool closes_first : {false, true}) {
+        auto clicked = std::make_shared<std::promise<void>>();
+        auto outcome = clicked->get_future();
+        ASSERT_TRUE(desktop_.notify("T", "t", [clicked = std::move(clicked)] { clicked->set_value(); }));
+        notifications.tell("ActionInvoked", "(uint32 8, 'default')");
+        if (closes_first) notifications.tell("NotificationClosed", "(uint32 7, uint32 1)");
+        for (int count = 0; count < 2; ++count) notifications.tell("ActionInvoked", "(uint32 7, 'default')");
+        if (closes_first)
+            EXPECT_THROW(outcome.get(), std::future_error) << "forgotten with the notification";
+        else
+            outcome.get();
     }
 }
 
