@@ -187,6 +187,7 @@ void compare_calls(common::Clock& clock, platform::Children& children) {
             add_bare_scheme();
             call.answer(common::Json());
         } else if (call.name == "end") {
+            (void)shell::read_arguments(call);
             const auto times = [&](const char* kind) {
                 return common::decode_leniently<std::vector<double>>(call.arguments[kind]);
             };

@@ -3,6 +3,14 @@
 #include "common/bug.hpp"
 
 namespace commands {
+namespace {
+
+common::Result<common::Json> run(const Command& command, shell::Call& call, std::stop_token stop) {
+    CHECK(shell::read_arguments(call));
+    return command.run(call, std::move(stop));
+}
+
+}  // namespace
 
 Dispatcher::Dispatcher(const Table& table, Origins origins, common::Tasks& tasks)
     : table_(table), origins_(std::move(origins)), tasks_(tasks) {}
@@ -15,9 +23,9 @@ void Dispatcher::handle(shell::Call call) const {
 
     const std::string name = call.name;
     const auto answer = call.answer;
-    auto job = [command, call = std::move(call)](std::stop_token stop) {
+    auto job = [command, call = std::move(call)](std::stop_token stop) mutable {
         common::Result<common::Json> result = common::fail("Command " + call.name + " failed unexpectedly");
-        common::guarded([&] { result = command->run(call, stop); });
+        common::guarded([&] { result = run(*command, call, stop); });
         call.answer(std::move(result));
     };
     const bool accepted = command->queue.empty() ? tasks_.run(name, std::move(job))

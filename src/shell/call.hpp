@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "common/json.hpp"
+#include "common/result.hpp"
 
 namespace shell {
 
@@ -25,6 +26,7 @@ public:
     virtual bool send(const common::Json& message, std::stop_token stop) = 0;
     virtual bool send_bytes(std::string_view bytes, std::stop_token stop) = 0;  // one array of numbers in the page
     virtual bool open() const = 0;                                              // false once the page is gone
+    virtual void close() {}  // with all others of the page, which then opens new ones
 };
 using ChannelHandle = std::shared_ptr<Channel>;
 
@@ -35,9 +37,13 @@ struct Call {
     Caller caller;
     std::string name;  // of a command, or "plugin:window|show"
     common::Json arguments;
-    bool is_bytes = false;                                             // the page sent bytes in place of JSON
-    std::function<ChannelHandle(std::string_view reference)> channel;  // null when the page has none of that name
-    std::function<void(common::Result<common::Json>)> answer;          // exactly once, on any thread
+    std::function<common::Result<common::Json>()> unread_arguments = {};  // for read_arguments()
+    bool is_bytes = false;                                                // the page sent bytes in place of JSON
+    std::function<ChannelHandle(std::string_view reference)> channel;     // null when the page has none of that name
+    std::function<void(common::Result<common::Json>)> answer;             // exactly once, on any thread
 };
+
+// Long ones take seconds, so this is nothing for the main thread. Does nothing where none are unread.
+common::Result<> read_arguments(Call& call);
 
 }  // namespace shell

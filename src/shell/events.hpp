@@ -1,6 +1,8 @@
 #pragma once
-// Named events to the pages that listen for them. emit() never waits for a page.
+// Named events to the pages that listen for them. emit() never waits for a page. One that does not read its events
+// loses its channels in the end: it opens new ones and asks how things are.
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -31,6 +33,7 @@ private:
         std::string window;
         std::string event;
         ChannelHandle channel;
+        std::shared_ptr<std::atomic<size_t>> waiting = std::make_shared<std::atomic<size_t>>(0);  // events for it
     };
 
     common::Tasks& tasks_;

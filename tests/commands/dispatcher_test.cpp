@@ -38,7 +38,8 @@ protected:
         auto promise = std::make_shared<std::promise<common::Result<Json>>>();
         dispatcher.handle({.caller = {std::move(window), "http://localhost:44548"},
                            .name = std::move(name),
-                           .arguments = *common::parse_json(arguments),
+                           .arguments = {},
+                           .unread_arguments = [text = std::string(arguments)] { return common::parse_json(text); },
                            .is_bytes = is_bytes,
                            .channel = [](std::string_view reference) -> shell::ChannelHandle {
                                if (reference == "channel:7") return std::make_shared<PageChannel>();
@@ -78,12 +79,13 @@ TEST_F(DispatcherTest, AnswersEveryCallOnce) {
     EXPECT_EQ(call("vault_set"), "!the vault is locked");
     EXPECT_EQ(call("vault_list"), "!Command vault_list failed unexpectedly");
     EXPECT_EQ(call("vault_delete"), "!Command vault_delete not found");
+    EXPECT_TRUE(call("logs_info", "{").starts_with("!"));
     EXPECT_EQ(call("logs_info", "{}", "recovery"), "!Command logs_info not allowed by ACL");
     EXPECT_EQ(call("no_such_command"), "!Command no_such_command not allowed by ACL");
     tasks.request_stop();
     EXPECT_EQ(call("logs_info"), "!the program is quitting");
     tasks.join();
-    EXPECT_EQ(answers, 8);
+    EXPECT_EQ(answers, 9);
 }
 
 TEST_F(DispatcherTest, EveryArgumentHasItsKey) {

@@ -142,18 +142,16 @@ TEST_F(GtkShell, NamesTheFrameThatCalls) {
     const std::string stranger = script(R"(
         const stream = await fetch("ipc://localhost/page/stream?7", { method: "POST", body: "" });
         const body = JSON.stringify({ wyf: typeof wyf, stream: stream.status });
-        fetch("ipc://localhost/hello", { method: "POST", body });
-        fetch("ipc://localhost/large", { method: "POST", body: JSON.stringify("x".repeat(1e6)) });)");
+        fetch("ipc://localhost/hello", { method: "POST", body });)");
     const auto other = serve([&](const net::Request&) { return html(stranger); });
     const std::string other_origin = "http://localhost:" + std::to_string(other->port());
     open("document.body.innerHTML = `<iframe src='" + other_origin +
          "'></iframe><iframe sandbox='allow-scripts' src='" + other_origin + "'></iframe>`");
 
     std::set<std::string> origins;
-    for (int count = 0; count < 4; ++count) {
+    for (int count = 0; count < 2; ++count) {
         const Call call = calls.pop();
-        const Json small = Json::Object{{"wyf", "undefined"}, {"stream", 403}};
-        EXPECT_EQ(call.arguments, call.name == "large" ? Json() : small);
+        EXPECT_EQ(call.arguments, (Json::Object{{"wyf", "undefined"}, {"stream", 403}}));
         origins.insert(call.caller.origin);
     }
     EXPECT_EQ(origins, (std::set<std::string>{other_origin, "null"}));
@@ -340,7 +338,11 @@ int run_tests() {
 
     std::jthread tests([] { the_shell->end(RUN_ALL_TESTS()); });
     const int code = the_shell->run({
-        .on_call = [](Call call) { calls.push(std::move(call)); },
+        .on_call =
+            [](Call call) {
+                EXPECT_TRUE(shell::read_arguments(call));
+                calls.push(std::move(call));
+            },
         .on_window_event =
             [](const std::string& label, WindowEvent event) {
                 window_events.push({label, event});

@@ -1,10 +1,12 @@
 #include "shell/gtk/bridge.hpp"
 
+#include <fmt/format.h>
 #include <gio/gunixinputstream.h>
 #include <glib-unix.h>
 #include <sys/socket.h>
 
 #include "common/print.hpp"
+#include "common/text.hpp"
 #include "common/url.hpp"
 #include "shell/gtk/bridge.js.hpp"
 #include "shell/gtk/scheme.hpp"
@@ -29,16 +31,13 @@ bool is_from_own_page(WebKitURISchemeRequest* request) {
            origin_of(webkit_web_view_get_uri(webkit_uri_scheme_request_get_web_view(request)));
 }
 
-// Stops once there is more than `most`.
-std::string read_body(WebKitURISchemeRequest* request, size_t most = std::string::npos) {
-    std::string body;
-    const Owned<GInputStream> stream(webkit_uri_scheme_request_get_http_body(request));
+std::string read_all(GInputStream* stream) {
+    std::string text;
     char buffer[65536];
     gssize size = 0;
-    while (stream && body.size() <= most &&
-           (size = g_input_stream_read(stream.get(), buffer, sizeof buffer, nullptr, nullptr)) > 0)
-        body.append(buffer, static_cast<size_t>(size));
-    return body;
+    while (stream && (size = g_input_stream_read(stream, buffer, sizeof buffer, nullptr, nullptr)) > 0)
+        text.append(buffer, static_cast<size_t>(size));
+    return text;
 }
 
 // Lets the calling frame read the answer.
@@ -86,7 +85,7 @@ void Bridge::serve_page(WebKitURISchemeRequest* request, const std::string& what
     WebKitWebView* view = webkit_uri_scheme_request_get_web_view(request);
     if (!is_from_own_page(request)) return respond(request, head(request, refused), "null");
     if (what == "stream") return start_stream(request, page);
-    const std::string body = read_body(request);
+    const std::string body = read_all(Owned<GInputStream>(webkit_uri_scheme_request_get_http_body(request)).get());
     if (what == "worked-off") {
         const auto bytes = common::parse_json(body);
         if (const auto stream = find_stream(page); stream && bytes)
@@ -117,38 +116,53 @@ void Bridge::start_call(WebKitURISchemeRequest* request, std::string name, const
     };
 
     call.is_bytes = read_header(request, "Content-Type").empty();  // fetch() sets it for a text
-    // A stranger's frame is refused whatever it sends, which must not keep the windows waiting.
-    const size_t most = is_from_own_page(request) ? std::string::npos : 1 << 16;
-    std::string body = read_body(request, most);
-    if (body.size() > most) {
-        call.is_bytes = false;  // without arguments
-    } else if (call.is_bytes) {
-        call.arguments = std::move(body);
-    } else {
-        auto arguments = common::parse_json(body);
-        if (!arguments) return call.answer(std::move(arguments).failure());
-        call.arguments = *std::move(arguments);
-    }
+    // Another thread may read the body, but WebKit counts its users only here.
+    const std::shared_ptr<GInputStream> body(webkit_uri_scheme_request_get_http_body(request),
+                                             [thread = thread_](GInputStream* body) {
+                                                 if (body) thread->post([body] { g_object_unref(body); });
+                                             });
+    call.unread_arguments = [body, is_bytes = call.is_bytes]() -> common::Result<common::Json> {
+        std::string text = read_all(body.get());
+        if (is_bytes) return common::Json(std::move(text));
+        return common::parse_json(text);
+    };
     handlers_.on_call(std::move(call));
 }
 
 void Bridge::start_stream(WebKitURISchemeRequest* request, const std::string& page) {
     int ends[2];
-    if (find_stream(page) || socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) < 0) {
+    const auto number = common::parse_unsigned(page);
+    if (!number || find_stream(page) || socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) < 0) {
         common::print_error("webview: a page gets no channels");
         return respond(request, head(request, failed), "null");
     }
     std::erase_if(streams_, [](const auto& entry) { return !entry.second->open(); });
     const auto stream = streams_[page] = std::make_shared<PageStream>(platform::Descriptor(ends[1]));
 
-    // WebKit lets go of its end as soon as the page is left.
-    using Stream = std::shared_ptr<PageStream>;
-    const auto on_end = [](int, GIOCondition, gpointer stream) -> gboolean {
-        (*static_cast<Stream*>(stream))->close();
+    // WebKit lets go of its end as soon as the page is left. It also does when its network process has died, but then
+    // the page hears nothing of it.
+    struct Connection {
+        Connection(std::shared_ptr<PageStream> stream, WebKitWebView* view, uint64_t number)
+            : stream(std::move(stream)),
+              news(fmt::format("dispatchEvent(new CustomEvent('wyf-stream-lost', {{ detail: {} }}))", number)) {
+            g_weak_ref_init(&this->view, view);
+        }
+        ~Connection() { g_weak_ref_clear(&view); }
+        std::shared_ptr<PageStream> stream;
+        GWeakRef view;
+        std::string news;
+    };
+    const auto on_end = [](int, GIOCondition, gpointer data) -> gboolean {
+        Connection& connection = *static_cast<Connection*>(data);
+        connection.stream->close();
+        if (const Owned<WebKitWebView> view(WEBKIT_WEB_VIEW(g_weak_ref_get(&connection.view))); view)
+            webkit_web_view_evaluate_javascript(view.get(), connection.news.c_str(), -1, nullptr, nullptr, nullptr,
+                                                nullptr, nullptr);
         return G_SOURCE_REMOVE;
     };
-    const auto forget = [](gpointer stream) { delete static_cast<Stream*>(stream); };
-    g_unix_fd_add_full(G_PRIORITY_DEFAULT, ends[1], G_IO_HUP, on_end, new Stream(stream), forget);
+    const auto forget = [](gpointer data) { delete static_cast<Connection*>(data); };
+    g_unix_fd_add_full(G_PRIORITY_DEFAULT, ends[1], G_IO_HUP, on_end,
+                       new Connection(stream, webkit_uri_scheme_request_get_web_view(request), *number), forget);
 
     const Owned<GInputStream> reading_end(g_unix_input_stream_new(ends[0], TRUE));
     respond_with_stream(request, head(request, ok), reading_end.get());

@@ -36,7 +36,7 @@ private:
     const Handlers handlers_;
     std::map<uint64_t, Owned<WebKitURISchemeRequest>> unanswered_;
     uint64_t next_id_ = 0;
-    std::map<std::string, std::shared_ptr<PageStream>> streams_;  // by the number that the page has given itself
+    std::map<std::string, std::shared_ptr<PageStream>> streams_;  // by the number that the page has given it
 };
 
 }  // namespace shell::gtk

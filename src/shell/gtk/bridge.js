@@ -13,8 +13,9 @@
   const { open, send } = XMLHttpRequest.prototype;
   const fetch = window.fetch.bind(window);
   const reportError = window.reportError.bind(window);
-  const page = crypto.getRandomValues(new Uint32Array(1))[0];
-  const addressOf = (path) => `ipc://localhost/${path}?${page}`;
+  const newNumber = () => crypto.getRandomValues(new Uint32Array(1))[0];
+  let stream = newNumber(); // which brings this page its messages
+  const addressOf = (path) => `ipc://localhost/${path}?${stream}`;
 
   // Its answer comes sooner than that of fetch().
   function post(path, body, isAsync = true) {
@@ -29,7 +30,7 @@
   if (self === top)
     window.navigation?.addEventListener("navigate", (event) => {
       const { url } = event.destination;
-      if (!event.cancelable || url === location.href) return;
+      if (!event.cancelable || url === location.href || typeof event.downloadRequest === "string") return;
       if (post("page/may-show", url, false).response !== "true") event.preventDefault();
     });
 
@@ -55,13 +56,17 @@
   }
 
   // One stream brings the messages of all channels: channel, length, whether it is bytes, then the message itself.
-  async function receive() {
-    const reader = (await fetch(addressOf("page/stream"), { method: "POST" })).body.getReader();
+  async function readStream() {
+    const lost = new AbortController();
+    const { signal } = lost;
+    const own = stream;
+    top.addEventListener("wyf-stream-lost", ({ detail }) => detail === own && lost.abort(), { signal });
+    const reader = (await fetch(addressOf("page/stream"), { method: "POST", signal })).body.getReader();
     let rest = new Uint8Array(0);
     async function take(size) {
       const bytes = new Uint8Array(size);
       for (let filled = 0; filled < size; ) {
-        if (rest.length === 0) rest = (await reader.read()).value;
+        if (rest.length === 0) rest = (await reader.read()).value; // nothing at the end, which throws
         const part = rest.subarray(0, size - filled);
         bytes.set(part, filled);
         filled += part.length;
@@ -93,22 +98,43 @@
     }
   }
 
-  const listeners = new Map();
+  // WebKit may lose the stream, and the program closes it when the page does not read its events. Whatever came meanwhile
+  // is lost, so the page hears "wyf-reconnected": it asks how things are, and opens its other channels anew.
+  async function receive() {
+    for (let isFirst = true; ; isFirst = false) {
+      const reading = readStream(); // the program knows the stream before it hears of a channel
+      if (!isFirst)
+        Promise.allSettled(Array.from(listeners, register)).then(() => dispatchEvent(new Event("wyf-reconnected")));
+      await reading.catch(() => {});
+      await new Promise((resolve) => setTimeout(resolve, 1_000));
+      stream = newNumber();
+    }
+  }
+
+  const listeners = new Set();
   let events;
   let listening = Promise.resolve(); // until the program has answered every listen()
 
+  function register(listener) {
+    const answer = invoke("plugin:event|listen", { event: listener.event, handler: events });
+    const numbered = answer.then((id) => (listener.id = id));
+    listening = Promise.allSettled([listening, numbered]).then(() => {});
+    return numbered;
+  }
+
   async function listen(event, callback) {
     // An event can overtake the answer that says whose it is.
-    events ??= new Channel((message) => void listening.then(() => listeners.get(message.id)?.(message)));
-    const answer = invoke("plugin:event|listen", { event, handler: events }).then((id) => {
-      listeners.set(id, callback);
-      return id;
+    const deliver = (message) => Array.from(listeners).find(({ id }) => id === message.id)?.callback(message);
+    events ??= new Channel((message) => void listening.then(() => deliver(message)));
+    const listener = { event, callback };
+    listeners.add(listener);
+    await register(listener).catch((problem) => {
+      listeners.delete(listener);
+      throw problem;
     });
-    listening = Promise.allSettled([listening, answer]).then(() => {});
-    const eventId = await answer;
     return () => {
-      listeners.delete(eventId);
-      return invoke("plugin:event|unlisten", { event, eventId });
+      listeners.delete(listener);
+      return invoke("plugin:event|unlisten", { event, eventId: listener.id });
     };
   }
 

@@ -23,7 +23,7 @@ public:
     ChannelHandle channel(std::string_view reference);  // null when it is none
 
     void worked_off(size_t bytes);
-    void close();  // the page is gone
+    void close();  // the page is gone, or is to connect anew
     bool open() const;
 
 private:
@@ -32,6 +32,7 @@ private:
         bool send(const common::Json& message, std::stop_token stop) override;
         bool send_bytes(std::string_view bytes, std::stop_token stop) override;
         bool open() const override { return stream.open(); }
+        void close() override { stream.close(); }
 
         PageStream& stream;
         const uint32_t number;

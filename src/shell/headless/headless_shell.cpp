@@ -52,7 +52,7 @@ public:
         return send(bytes_as_numbers(bytes), stop);
     }
     bool open() const override { return open_; }
-    void close() { open_ = false; }
+    void close() override { open_ = false; }
 
 private:
     HeadlessShell& shell_;
