@@ -36,10 +36,9 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
               .addresses = addresses_,
               .app_session_id = log_.app_session_id(),
               .resources = start_.resources},
-      agent_(engine_,
-             {.version = std::string(version),
-              .show_first_run_notice = [this] { show_first_run_notice(); },
-              .hide_first_run_notice = [this] { (void)shell_.act("first-run-notice", shell::WindowAction::close); }}),
+      agent_(engine_, {.version = std::string(version),
+                       .show_first_run_notice = [this] { show_first_run_notice(); },
+                       .hide_first_run_notice = [this] { first_run_notice_.stop(); }}),
       dispatcher_(table_, {.local_ui = page_origin()}, tasks_) {
     if (const auto outcome = platform::make_private_folder(host.folders.app_data_dir()); !outcome)
         common::print_error("data folder: " + outcome.error().text);
@@ -103,6 +102,7 @@ int Program::run() {
         .on_page_load =
             [this](const std::string& label, shell::PageLoad load) {
                 if (load == shell::PageLoad::started) user_files_.close_all(label);
+                if (load == shell::PageLoad::finished && label == "main") page_loaded_.notify();
                 agent_.viewer.on_page_load(label, load);
             },
         .on_page_crash = [this](const std::string& label) { recovery_.recover_dead_content_process(label); },
@@ -110,7 +110,25 @@ int Program::run() {
             [this] {
                 tasks_.run("quit", [this](std::stop_token) { quit(0, supervision::EngineStop::AtQuit::stop_engine); });
             },
+        .on_download =
+            [this](const shell::Download& download) {
+                tasks_.run("download", [=, this](std::stop_token) { tell_of_download(download); });
+            },
     });
+}
+
+void Program::tell_of_download(const shell::Download& download) {
+    const std::string name = download.file.filename().string();
+    const auto show = [&desktop = host_.desktop, file = download.file] {
+        if (const auto shown = desktop.reveal(file); !shown)
+            common::print_error("download: cannot be shown: " + shown.error().text);
+    };
+    const auto told =
+        download.problem.empty()
+            ? host_.desktop.notify("Downloaded " + name, "It lies in " + download.file.parent_path().string(), show)
+            : host_.desktop.notify("Could not download " + name, download.problem);
+    if (!download.problem.empty()) common::print_error("download: failed: " + download.problem);
+    if (!told) common::print_error("download: nobody could be told: " + told.error().text);
 }
 
 void Program::on_window_event(const std::string& label, shell::WindowEvent event) {

@@ -15,7 +15,9 @@
 #include "app/webview_recovery.hpp"
 #include "app/window_memory.hpp"
 #include "commands/dispatcher.hpp"
+#include "common/newest.hpp"
 #include "common/tasks.hpp"
+#include "common/wait.hpp"
 #include "engine/engine.hpp"
 #include "logging/boot_record.hpp"
 #include "logging/host_log.hpp"
@@ -53,11 +55,14 @@ private:
     common::Result<> set_up(std::stop_token stop);
     common::Result<> show_start_up_error(const common::Error& error, std::stop_token stop);
     common::Result<> open_main_window();
+    void wait_for_page(std::stop_token stop);
     void fill_table();
 
     void on_window_event(const std::string& label, shell::WindowEvent event);
     void quit(int code, supervision::EngineStop::AtQuit engine);
     void show_first_run_notice();
+    void open_first_run_notice();
+    void tell_of_download(const shell::Download& download);
 
     platform::Host& host_;
     shell::Shell& shell_;
@@ -79,6 +84,8 @@ private:
     Agent agent_;
     commands::Table table_;
     const commands::Dispatcher dispatcher_;
+    common::Signal page_loaded_;  // the main window's first
+    common::Newest first_run_notice_;
     std::atomic<bool> quitting_ = false;
 };
 

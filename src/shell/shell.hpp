@@ -5,6 +5,7 @@
 // is done there. The listeners are called on the main thread and return at once: they hand work on and wait for
 // nothing.
 
+#include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>
@@ -33,7 +34,8 @@ struct WindowSpec {
     Size size{800, 600};  // logical pixels, as all sizes and positions here
     Size minimum_size = {};
     std::optional<Position> position = {};  // the desktop chooses when there is none
-    uint32_t background = 0x191919;         // behind the page until it has painted
+    std::optional<uint32_t> background =
+        {};  // behind the page until it has painted; the desktop's light or dark if none
     bool visible = true;
     bool maximized = false;  // `size` is for later then, as in full screen
     bool fullscreen = false;
@@ -125,12 +127,19 @@ enum class WindowEvent {
 };
 enum class PageLoad { started, finished };
 
+// A file that a page wanted to save, at its end.
+struct Download {
+    std::filesystem::path file;
+    std::string problem;  // why it is not there; empty when it is
+};
+
 struct Listeners {
     std::function<void(Call)> on_call;
     std::function<void(const std::string& label, WindowEvent)> on_window_event;
     std::function<void(const std::string& label, PageLoad)> on_page_load;
     std::function<void(const std::string& label)> on_page_crash;  // its process has ended; the window stands empty
     std::function<void()> on_quit_requested;                      // Ctrl+Q, SIGTERM, SIGINT, SIGHUP
+    std::function<void(Download)> on_download = [](const Download&) {};
 };
 
 class Shell {

@@ -50,6 +50,7 @@ inline std::unique_ptr<shell::Shell> the_shell;
 inline Queue<Call> calls;
 inline Queue<std::pair<std::string, WindowEvent>> window_events;
 inline Queue<bool> quit_requests;
+inline Queue<shell::Download> downloads;
 
 inline net::Response html(const std::string& text) {
     return {.headers = {{"Content-Type", "text/html; charset=utf-8"}}, .body = net::shared_text(text)};

@@ -223,6 +223,10 @@ TEST_F(GtkShell, OnlyFramesMayShowOtherSites) {
     calls.pop();
     as_user(click);
     EXPECT_EQ(new_windows.pop(), elsewhere.origin + "/new");
+    go("document.body.innerHTML = ''; onclick = () => open('URL'); wyf.invoke('ready')", "/opened");
+    calls.pop();
+    as_user(click);
+    EXPECT_EQ(new_windows.pop(), elsewhere.origin + "/opened");
     events->send(Json(1), {});
     EXPECT_EQ(calls.pop().arguments["event"], Json(1));  // the page has lost nothing
 
@@ -327,9 +331,11 @@ int run_tests() {
         const std::string text = script("wyf.invoke('report', { path: '" + path + "' })");
         return shell::gtk::OwnPage{text, "text/html", "default-src 'unsafe-inline' ipc:"};
     };
-    auto made = shell::gtk::make_gtk_shell(
-        {.name = "quill", .data_folder = data_folder, .schemes = {{"app", find_page}, {"recovery", find_page}}},
-        children);
+    auto made = shell::gtk::make_gtk_shell({.name = "quill",
+                                            .data_folder = data_folder,
+                                            .download_folder = data_folder / "saved",
+                                            .schemes = {{"app", find_page}, {"recovery", find_page}}},
+                                           children);
     if (!made) {
         std::fprintf(stderr, "%s\n", made.error().text.c_str());
         return 1;
@@ -350,6 +356,7 @@ int run_tests() {
         .on_page_load = [](const std::string&, shell::PageLoad) {},
         .on_page_crash = [](const std::string&) {},
         .on_quit_requested = [] { quit_requests.push(true); },
+        .on_download = [](shell::Download download) { downloads.push(std::move(download)); },
     });
     tests.join();
     the_shell.reset();

@@ -2,6 +2,7 @@
 
 #include <glib-unix.h>
 #include <gtk/gtk.h>
+#include <unistd.h>
 #include <webkit2/webkit2.h>
 
 #include <algorithm>
@@ -13,6 +14,7 @@
 #include "common/text.hpp"
 #include "shell/gtk/bridge.hpp"
 #include "shell/gtk/dialogs.hpp"
+#include "shell/gtk/downloads.hpp"
 #include "shell/gtk/gtk_thread.hpp"
 #include "shell/gtk/navigation.hpp"
 #include "shell/gtk/objects.hpp"
@@ -109,11 +111,9 @@ GtkShell::GtkShell(GtkShellOptions options, bool sandboxed) : options_(std::move
                                                  WEBKIT_COOKIE_PERSISTENT_STORAGE_SQLITE);
     context_.reset(webkit_web_context_new_with_website_data_manager(data.get()));
     webkit_web_context_set_sandbox_enabled(context_.get(), sandboxed);
-    connect(context_.get(), "download-started", [](WebKitWebContext*, WebKitDownload* download) {
-        const char* address = webkit_uri_request_get_uri(webkit_download_get_request(download));
-        common::print_error("webview: download refused from " + origin_of(address));
-        webkit_download_cancel(download);
-    });
+    save_downloads(context_.get(),
+                   options_.download_folder.empty() ? users_download_folder() : options_.download_folder,
+                   [this](Download download) { listeners_.on_download(std::move(download)); });
 
     for (const auto& [scheme, find_page] : options_.schemes) {
         webkit_security_manager_register_uri_scheme_as_secure(webkit_web_context_get_security_manager(context_.get()),
@@ -418,6 +418,22 @@ bool sandbox_works(platform::Children& children) {
     return false;
 }
 
+// WebKit ends the program where a page's sandbox cannot start, and whoever has started it from the desktop sees nothing
+// of that.
+void explain_fatal_error(const char* domain, GLogLevelFlags level, const char* message, gpointer data) {
+    if (!(level & G_LOG_LEVEL_ERROR)) return g_log_default_handler(domain, level, message, data);
+    const std::string name = g_get_application_name();
+    const std::string advice = "The sandbox of its pages needs the programs bwrap and xdg-dbus-proxy.";
+    common::print_error(name + " can't show its window: " + message + ". " + advice);
+    if (getpid() == gettid()) {
+        GtkWidget* dialog = gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE,
+                                                   "%s", (name + " can't show its window").c_str());
+        gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s\n\n%s", message, advice.c_str());
+        gtk_dialog_run(GTK_DIALOG(dialog));
+    }
+    _exit(1);
+}
+
 void set_icon(const std::filesystem::path& folder) {
     GList* sizes = nullptr;
     std::error_code error;
@@ -435,6 +451,7 @@ common::Result<std::unique_ptr<Shell>> make_gtk_shell(GtkShellOptions options, p
     g_set_application_name(options.name.c_str());
     if (!gtk_init_check(nullptr, nullptr))
         return common::fail("quill needs a display: neither WAYLAND_DISPLAY nor DISPLAY leads to one");
+    g_log_set_default_handler(explain_fatal_error, nullptr);
     setlocale(LC_NUMERIC, "C");  // GTK sets the user's, which would write decimal commas into our files
     gdk_set_program_class(options.name.c_str());
     set_icon(options.icons);

@@ -21,9 +21,10 @@ struct OwnPage {
 };
 
 struct GtkShellOptions {
-    std::string name;                   // of the program, as the desktop shows it
-    std::filesystem::path icons = {};   // a folder with the same picture in several sizes
-    std::filesystem::path data_folder;  // what pages store, and WebKit's cache
+    std::string name;                            // of the program, as the desktop shows it
+    std::filesystem::path icons = {};            // a folder with the same picture in several sizes
+    std::filesystem::path data_folder;           // what pages store, and WebKit's cache
+    std::filesystem::path download_folder = {};  // the user's own when empty
     // What "SCHEME://localhost/PATH" shows, by scheme. Called on the main thread with the path alone.
     using FindPage = std::function<common::Result<OwnPage>(const std::string& path)>;
     std::map<std::string, FindPage> schemes = {};

@@ -94,8 +94,8 @@ Size fitting_size(Size size) {
 }
 
 // The frame shows its own until WebKit draws, and WebKit the page's until the page does.
-void set_background(const Window& window, uint32_t color) {
-    const std::string name = fmt::format("#{:06x}", color);
+void set_background(const Window& window, std::optional<uint32_t> color) {
+    const std::string name = fmt::format("#{:06x}", color.value_or(has_dark_theme(window.frame) ? 0x191919 : 0xf6f5f2));
     const Owned<GtkCssProvider> style(gtk_css_provider_new());
     gtk_css_provider_load_from_data(style.get(), ("window { background: " + name + "; }").c_str(), -1, nullptr);
     gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(window.frame)),

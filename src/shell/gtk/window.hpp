@@ -26,7 +26,7 @@ Position cursor_position();
 std::string fitting_title(const std::string& title);
 Size fitting_size(Size size);
 
-void set_background(const Window& window, uint32_t color);
+void set_background(const Window& window, std::optional<uint32_t> color);
 WindowState state_of(const Window& window);
 void act(Window& window, WindowAction action);
 void move(Window& window, Position position);

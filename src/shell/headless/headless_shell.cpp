@@ -201,6 +201,7 @@ common::Result<> HeadlessShell::open_window(WindowSpec spec) {
     }
     write(Json::Object{
         {"desktop", "window"}, {"window", spec.label}, {"action", "open"}, {"title", spec.title}, {"url", spec.url}});
+    listeners_.on_page_load(spec.label, PageLoad::finished);
     return {};
 }
 

@@ -1,0 +1,16 @@
+#pragma once
+// Puts what pages save into one folder. A page may suggest the file's name, but neither leaves the folder nor replaces
+// what lies there. For the GTK thread.
+
+#include <webkit2/webkit2.h>
+
+#include "shell/shell.hpp"
+
+namespace shell::gtk {
+
+std::filesystem::path users_download_folder();
+
+void save_downloads(WebKitWebContext* context, const std::filesystem::path& folder,
+                    std::function<void(Download)> on_end);
+
+}  // namespace shell::gtk
