@@ -29,10 +29,11 @@ function(quill_tests name)
     endif()
 endfunction()
 
-# Headers that nearly every file includes, compiled once. Files include what they use all the same.
+# Headers that nearly every file includes, compiled once. Files include what they use all the same. Ours are not among
+# them: an edit would compile everything anew, and the compiler takes them for others once their time stamps differ.
 set(frequent_headers <algorithm> <chrono> <condition_variable> <filesystem> <functional> <map> <memory> <mutex> <optional>
-    <ranges> <string> <thread> <variant> <vector> <fmt/format.h> <common/record.hpp>
-    <platform/host.hpp>)
+    <set> <span> <stop_token>
+    <ranges> <string> <thread> <variant> <vector> <fmt/format.h>)
 add_compile_options(-fpch-preprocess -pthread)  # for ccache, and as the libraries of the desktop want it
 add_library(precompiled OBJECT src/common/bug.cpp)
 target_include_directories(precompiled PRIVATE src)
