@@ -1,5 +1,6 @@
 #include "terminal/reconnect.hpp"
 
+#include "engine/engine_copy.hpp"
 #include "terminal_fixture.hpp"
 
 namespace terminal {
@@ -7,6 +8,8 @@ namespace {
 
 class ReconnectTest : public TerminalTest {
 protected:
+    ReconnectTest() { EXPECT_TRUE(engine::ensure_workspace_link(layout)); }  // the engine is installed
+
     void write_control_script(const std::string& script) {
         write(layout.engine_dir() / "kestrel-ctl.sh",
               "cd " + folder.path().native() + "; echo \"$1\" >>runs; " + script);

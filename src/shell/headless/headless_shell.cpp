@@ -201,7 +201,7 @@ common::Result<> HeadlessShell::open_window(WindowSpec spec) {
     }
     write(Json::Object{
         {"desktop", "window"}, {"window", spec.label}, {"action", "open"}, {"title", spec.title}, {"url", spec.url}});
-    listeners_.on_page_load(spec.label, PageLoad::finished);
+    if (listeners_.on_page_load) listeners_.on_page_load(spec.label, PageLoad::finished);
     return {};
 }
 
