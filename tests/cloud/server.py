@@ -14,9 +14,9 @@ body that is no text is sent as JSON, and whatever has no answer gets 404:
 FOLDER/requests gets a JSON object a line: {"request": "GET /api/me", "query": "all", "headers": {"accept": "*/*"},
 "body": ""}. The server ends when FOLDER is gone.
 
-In a case, `prepare` starts it, and `$` lines set answers and look at what came:
+In a case, `prepare` starts it on a port that `settings.json` names, too, and `$` lines set answers and look at what came:
 
-    port=$("$TESTS/cloud/server.py" "$TMPDIR/cloud")
+    "$TESTS/cloud/server.py" "$TMPDIR/cloud" --port "$PORT1"
     $ grep '"GET /api/me"' "$TMPDIR/cloud/requests"
 
 C++ tests use tests/cloud/cloud.hpp.

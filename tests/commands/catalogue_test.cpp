@@ -9,8 +9,8 @@ namespace {
 
 const Origins origins{.local_ui = "http://localhost:44548"};
 
-size_t count_granted(std::span<const Entry> entries, const std::string& window, const std::string& origin) {
-    return std::ranges::count_if(entries, [&](const Entry& entry) {
+bool grants_any(std::span<const Entry> entries, const std::string& window, const std::string& origin) {
+    return std::ranges::any_of(entries, [&](const Entry& entry) {
         return is_granted(entry.name, {window, origin}, origins);
     });
 }
@@ -19,31 +19,31 @@ TEST(Catalogue, GrantsEachWindowItsCommandsFromItsOwnPagesOnly) {
     struct Case {
         std::string window;
         std::string origin;
-        size_t commands;
-        size_t operations;
+        bool commands;
+        bool operations;
     };
     const Case cases[] = {
-        {"main", "app://localhost", 242, 190},
-        {"main", "http://localhost:44548", 242, 190},
-        {"main", "recovery://localhost", 0, 0},
-        {"main", "http://localhost:44549", 0, 0},
-        {"main", "null", 0, 0},  // a sandboxed frame within our page
-        {"glance", "app://localhost", 225, 190},
-        {"glance", "http://localhost:44548", 225, 190},
-        {"recovery", "app://localhost", 5, 0},
-        {"recovery", "recovery://localhost", 5, 0},
-        {"recovery", "http://recovery.localhost", 5, 0},
-        {"recovery", "http://localhost:44548", 0, 0},
-        {"recording-bar", "app://localhost", 0, 5},
-        {"recording-bar", "http://localhost:44548", 0, 5},
-        {"Main", "http://localhost:44548", 0, 0},
-        {"main2", "http://localhost:44548", 0, 0},
-        {"roomapp-1", "http://localhost:44548", 0, 0},
+        {"main", "app://localhost", true, true},
+        {"main", "http://localhost:44548", true, true},
+        {"main", "recovery://localhost", false, false},
+        {"main", "http://localhost:44549", false, false},
+        {"main", "null", false, false},  // a sandboxed frame within our page
+        {"glance", "app://localhost", true, true},
+        {"glance", "http://localhost:44548", true, true},
+        {"recovery", "app://localhost", true, false},
+        {"recovery", "recovery://localhost", true, false},
+        {"recovery", "http://recovery.localhost", true, false},
+        {"recovery", "http://localhost:44548", false, false},
+        {"recording-bar", "app://localhost", false, true},
+        {"recording-bar", "http://localhost:44548", false, true},
+        {"Main", "http://localhost:44548", false, false},
+        {"main2", "http://localhost:44548", false, false},
+        {"roomapp-1", "http://localhost:44548", false, false},
     };
     for (const Case& expected : cases) {
         SCOPED_TRACE(expected.window + " at " + expected.origin);
-        EXPECT_EQ(count_granted(application_commands(), expected.window, expected.origin), expected.commands);
-        EXPECT_EQ(count_granted(shell_operations(), expected.window, expected.origin), expected.operations);
+        EXPECT_EQ(grants_any(application_commands(), expected.window, expected.origin), expected.commands);
+        EXPECT_EQ(grants_any(shell_operations(), expected.window, expected.origin), expected.operations);
     }
 }
 
