@@ -1,0 +1,82 @@
+#include "platform/computer.hpp"
+
+#include <gio/gio.h>
+#include <sys/statvfs.h>
+#include <sys/utsname.h>
+
+#include <memory>
+
+#include "common/env_text.hpp"
+#include "common/text.hpp"
+#include "platform/files.hpp"
+
+namespace platform {
+
+std::optional<uint64_t> free_disk_bytes(std::filesystem::path path) {
+    std::error_code error;
+    while (!std::filesystem::exists(path, error) && path.has_relative_path()) path = path.parent_path();
+    struct statvfs volume;
+    if (::statvfs(path.c_str(), &volume) != 0) return std::nullopt;
+    return uint64_t{volume.f_bavail} * volume.f_frsize;
+}
+
+SystemVersion system_version() {
+    const std::string release = read_file("/etc/os-release").value_or(read_file("/usr/lib/os-release").value_or(""));
+    utsname system{};
+    ::uname(&system);
+    return {common::env_text_value(release, "VERSION_ID"), system.release, system.machine};
+}
+
+std::optional<std::string> time_zone(const Environment& environment) {
+    std::error_code error;
+    std::string name = environment.get_or("TZ", "");
+    if (name.empty()) name = std::filesystem::read_symlink("/etc/localtime", error).native();
+    constexpr std::string_view folder = "/zoneinfo/";
+    if (const size_t place = name.find(folder); place != std::string::npos) name.erase(0, place + folder.size());
+    if (name.starts_with(':')) name.erase(0, 1);
+    return name.empty() ? std::nullopt : std::optional(std::move(name));
+}
+
+int64_t utc_offset_seconds(common::WallTime time) {
+    const std::time_t seconds = std::chrono::system_clock::to_time_t(time);
+    std::tm local{};
+    ::localtime_r(&seconds, &local);
+    return local.tm_gmtoff;
+}
+
+std::optional<std::string> language_tag(const Environment& environment) {
+    const std::string locale = environment.get_or("LC_ALL", environment.get_or("LANG", ""));
+    const std::string name = locale.substr(0, locale.find_first_of(".@"));  // without encoding and variant
+    if (name.empty() || name == "C" || name == "POSIX") return std::nullopt;
+    return common::replace_all(name, "_", "-");
+}
+
+uint64_t uptime_seconds() {
+    timespec time{};
+    ::clock_gettime(CLOCK_BOOTTIME, &time);
+    return static_cast<uint64_t>(time.tv_sec);
+}
+
+std::optional<std::string> default_program_for(const std::string& scheme) {
+    const std::unique_ptr<GAppInfo, decltype(&g_object_unref)> program(
+        g_app_info_get_default_for_uri_scheme(scheme.c_str()), g_object_unref);
+    const char* id = program ? g_app_info_get_id(program.get()) : nullptr;
+    return id ? std::optional<std::string>(id) : std::nullopt;
+}
+
+bool is_process_alive(uint64_t id) {
+    const std::string status = read_file("/proc/" + std::to_string(id) + "/stat").value_or("");
+    const size_t name_end = status.rfind(") ");
+    return name_end != std::string::npos && !std::string_view("ZX").contains(status[name_end + 2]);
+}
+
+std::optional<std::filesystem::path> process_program(int id) {
+    std::error_code error;
+    std::string program = std::filesystem::read_symlink("/proc/" + std::to_string(id) + "/exe", error);
+    if (error) return std::nullopt;
+    constexpr std::string_view replaced = " (deleted)";  // by an update, while it runs
+    if (program.ends_with(replaced)) program.erase(program.size() - replaced.size());
+    return program;
+}
+
+}  // namespace platform
