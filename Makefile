@@ -29,7 +29,7 @@ test-sanitizers:
 	cmake --build build-thread --target test_common test_platform
 	ctest --test-dir build-thread --output-on-failure --tests-regex '^(common|platform)$$'
 
-benchmarks := bench_redaction bench_http bench_ui_server bench_engine_copy bench_window bench_terminal
+benchmarks := bench_redaction bench_http bench_ui_server bench_engine_copy bench_window bench_terminal bench_diagnostics
 bench: SHELL := /bin/bash -o pipefail
 bench:
 	@tools/install_dependencies.sh test

@@ -1,2 +1,5 @@
 // All that the settings show, in this order; a gap parts the groups. Each place names its subjects: files in subjects/.
-export const places = [{ "Coding assistant": ["assistant"] }, { "This program": ["program", "engine"] }];
+export const places = [
+  { "Coding assistant": ["assistant"] },
+  { Health: ["diagnostics"], "This program": ["program", "engine"] },
+];

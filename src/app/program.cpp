@@ -4,6 +4,7 @@
 #include "app/operations/operations.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
+#include "health/feedback_preferences.hpp"
 #include "logging/log_commands.hpp"
 #include "platform/files.hpp"
 #include "state/crash_report_choice.hpp"
@@ -36,6 +37,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
               .addresses = addresses_,
               .app_session_id = log_.app_session_id(),
               .resources = start_.resources},
+      diagnostics_{.engine = engine_, .redaction = redaction_, .version = std::string(version)},
       agent_(engine_, {.version = std::string(version),
                        .show_first_run_notice = [this] { show_first_run_notice(); },
                        .hide_first_run_notice = [this] { first_run_notice_.stop(); }}),
@@ -64,6 +66,8 @@ std::string Program::page_origin() const {
 void Program::fill_table() {
     logging::add_commands(table_, ui_log_, host_);
     agent_.add_commands(table_);
+    health::add_feedback_commands(table_, engine_);
+    health::add_diagnostics_commands(table_, diagnostics_);
     table_.add("login_path_edits", {}, [this] { return state::query_login_path_profiles(host_.environment); });
     table_.add("native_crash_opt_out", {"optOut"},
                [this](bool opt_out) { return state::write_crash_report_choice(host_.folders, {opt_out}); });
@@ -157,6 +161,7 @@ void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     if (quitting_.exchange(true)) return;
     window_memory_.save();
     tasks_.request_stop();  // what a page has asked for may be about to start the core
+    engine_.config.request_stop();
     agent_.supervision.stop.leave_engine(engine);
     host_.children.end_runs(common::TimeLimit(host_.clock, 2s).token());
     if (engine == supervision::EngineStop::AtQuit::restart_program && start_.start_again)

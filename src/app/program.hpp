@@ -19,6 +19,7 @@
 #include "common/tasks.hpp"
 #include "common/wait.hpp"
 #include "engine/engine.hpp"
+#include "health/diagnostics.hpp"
 #include "logging/boot_record.hpp"
 #include "logging/host_log.hpp"
 #include "logging/ui_log.hpp"
@@ -81,6 +82,7 @@ private:
     UserFiles user_files_;
     const common::Result<std::unique_ptr<UiServer>> ui_server_;
     engine::Engine engine_;
+    const health::Diagnostics diagnostics_;
     Agent agent_;
     commands::Table table_;
     const commands::Dispatcher dispatcher_;

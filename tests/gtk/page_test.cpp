@@ -208,4 +208,31 @@ TEST_F(OwnPage, KeepsItsSettingsUsableWhateverTheProgramDoes) {
     words_with("Ctrl+F6");
 }
 
+TEST_F(OwnPage, TellsHowTheComputerIsAndCopiesIt) {
+    Json::Object report{{"core", Json::Object{{"runtime", "claude"}, {"present", true}}},
+                        {"auth", Json::Object{{"authed", false}, {"account", nullptr}}},
+                        {"disk", Json::Object{{"free_bytes", 52'300'000'000}}},
+                        {"partial", true},
+                        {"timed_out", Json::Array{"browser", "preflight"}}};
+    answers_["diagnostics_report"] = report;
+    answers_["get_feedback_prefs"] = Json::Object{{"autoReport", true}, {"sendLogs", false}, {"workspaceReady", false}};
+    answers_["console_status"] = running;
+    open_page();
+    words_with("Your agent is running");
+    emit("key", Json::Object{{"key", ","}, {"ctrlKey", true}});
+    words_with("Health");
+    press("Health");
+    const std::string words = words_with("once your agent is set up", "Looking…");
+    for (const char* said : {"Claude Code\nSigned out", "52.3 GB free", "in time: the browser, the checks."})
+        EXPECT_TRUE(words.contains(said)) << words;
+
+    answers_["get_feedback_prefs"] = Json::Object{{"autoReport", true}, {"sendLogs", false}, {"workspaceReady", true}};
+    press("Copy");
+    const Json copied = answer("plugin:clipboard-manager|write_text")["text"];
+    EXPECT_EQ(*common::parse_json(*copied.as_text()), Json(report));
+    words_with("Include parts of the log");
+    press("Include parts of the log");
+    EXPECT_EQ(answer("set_feedback_prefs"), Json(Json::Object{{"autoReport", true}, {"sendLogs", true}}));
+}
+
 }  // namespace

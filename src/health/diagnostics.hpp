@@ -1,0 +1,56 @@
+#pragma once
+// The diagnostics report: what a helper must know about this installation, in one JSON object that names nobody and
+// opens no door. Its facts come from sources that look side by side. Whatever hangs on this computer, the answer is
+// there after ten seconds, and says what is missing. Any thread may call.
+
+#include <functional>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "commands/table.hpp"
+#include "common/clock.hpp"
+#include "common/record.hpp"
+#include "common/tasks.hpp"
+#include "logging/redaction.hpp"
+
+namespace engine {
+struct Engine;
+}
+
+namespace health {
+
+enum class Stage { launch, core, connect };  // what is about to happen, and so has to be in order
+
+// One group of facts. It answers null when it finds none, and stops looking when the token asks for it.
+struct Source {
+    std::string name;
+    std::function<common::Json(std::stop_token)> look;
+};
+
+struct Findings {
+    common::Json::Object facts;     // by the names of their sources
+    std::vector<std::string> late;  // the sources without an answer
+};
+Findings ask_sources(common::Tasks& tasks, common::Clock& clock, const std::vector<Source>& sources,
+                     common::Duration limit, std::stop_token stop);
+
+struct Diagnostics {
+    common::Json report(std::string journey_id, Stage stage, std::stop_token stop) const;
+
+    engine::Engine& engine;
+    const logging::Redaction& redaction;
+    std::string version;  // of the program
+    // What only others can tell; null as long as nobody does.
+    std::function<common::Json(std::stop_token)> permissions = [](auto) { return common::Json(); };
+    std::function<common::Json(std::stop_token)> chrome = [](auto) { return common::Json(); };
+};
+
+void add_diagnostics_commands(commands::Table& table, const Diagnostics& diagnostics);
+
+}  // namespace health
+
+template <>
+struct common::Codec<health::Stage> {
+    static Result<health::Stage> decode(const Json& json);
+};
