@@ -1,6 +1,8 @@
 // quill without windows, for tests: see shell/headless/headless_shell.hpp for what it reads and writes.
 //
-//     quill-headless [--settings FILE]      FILE replaces built-in addresses by those of a JSON object
+//     quill-headless [--settings FILE]
+//
+// FILE holds a JSON object. It replaces built-in addresses and, as "web_config", the pages' config.json.
 
 #include <fcntl.h>
 #include <spawn.h>
@@ -10,24 +12,32 @@
 #include "app/inherited_environment.hpp"
 #include "app/program.hpp"
 #include "app/resources.hpp"
+#include "common/bug.hpp"
 #include "common/print.hpp"
 #include "platform/files.hpp"
 #include "shell/headless/headless_shell.hpp"
 
 namespace {
 
-common::Result<state::Addresses> read_addresses(const std::vector<std::string>& arguments) {
+struct Settings {
     state::Addresses addresses;
-    addresses.ui_port = 0;
-    if (arguments.empty()) return addresses;
+    common::Json web_config = app::read_web_config();
+};
+
+common::Result<Settings> read_settings(const std::vector<std::string>& arguments) {
+    Settings settings;
+    settings.addresses.ui_port = 0;
+    if (arguments.empty()) return settings;
     if (arguments.size() != 2 || arguments[0] != "--settings")
         return common::fail("usage: quill-headless [--settings FILE]");
     TRY(const std::string text, platform::read_file(arguments[1]));
     TRY(const common::Json json, common::parse_json(text));
-    common::Json all = common::encode(addresses);
+    common::Json all = common::encode(settings.addresses);
     if (const common::Json::Object* changes = json.as_object())
         for (const common::Json::Member& change : changes->members()) all.as_object()->set(change.name, change.value);
-    return common::decode<state::Addresses>(all);
+    TRY(settings.addresses, common::decode<state::Addresses>(all));
+    if (!json["web_config"].is_null()) settings.web_config = json["web_config"];
+    return settings;
 }
 
 struct End {
@@ -38,7 +48,7 @@ struct End {
 common::Result<End> run(const std::vector<std::string>& arguments) {
     const auto removed_environment = app::clean_inherited_environment();
     platform::ignore_broken_pipes();
-    TRY(const state::Addresses addresses, read_addresses(arguments));
+    TRY(const Settings settings, read_settings(arguments));
 
     // The log takes over the standard descriptors.
     const int output = fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 3);
@@ -59,9 +69,10 @@ common::Result<End> run(const std::vector<std::string>& arguments) {
         shell.write(common::Json::Object{{"ready", true}, {"ui", program.page_origin()}});
     };
     bool start_again = false;
-    app::Program program(host, shell, addresses,
+    app::Program program(host, shell, settings.addresses,
                          {.removed_environment = removed_environment,
                           .resources = app::find_resources(),
+                          .web_config = settings.web_config,
                           .watch_events = write_event,
                           .on_ready = write_ready,
                           .start_again = [&]() -> common::Result<> {
@@ -73,6 +84,10 @@ common::Result<End> run(const std::vector<std::string>& arguments) {
     });
     shell.on("second_start", [&](const common::Json& order) {
         program.second_start({common::decode_leniently<std::vector<std::string>>(order["args"]), ""});
+    });
+    common::Tasks failing;
+    shell.on("panic", [&](const common::Json& order) {
+        failing.run("panic", [text = order["text"].text_or("")](std::stop_token) { common::bug(text); });
     });
     const int code = program.run();
     return End{code, start_again};

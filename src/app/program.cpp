@@ -7,7 +7,6 @@
 #include "health/feedback_preferences.hpp"
 #include "logging/log_commands.hpp"
 #include "platform/files.hpp"
-#include "state/crash_report_choice.hpp"
 #include "state/login_shell_profile.hpp"
 
 namespace app {
@@ -22,6 +21,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       redaction_(addresses_.cloud_token_prefix),
       log_(host, redaction_, version),
       boot_(host, log_.app_session_id()),
+      crash_reports_(host, tasks_, redaction_, std::string(version), start_.web_config),
       events_(tasks_, start_.watch_events),
       ui_log_(host.clock),
       recovery_(host.clock, tasks_, shell, ui_log_, [this] { return page_origin(); }),
@@ -69,8 +69,9 @@ void Program::fill_table() {
     health::add_feedback_commands(table_, engine_);
     health::add_diagnostics_commands(table_, diagnostics_);
     table_.add("login_path_edits", {}, [this] { return state::query_login_path_profiles(host_.environment); });
-    table_.add("native_crash_opt_out", {"optOut"},
-               [this](bool opt_out) { return state::write_crash_report_choice(host_.folders, {opt_out}); });
+    table_.add(
+        "native_crash_opt_out", {"optOut"}, [this](bool opt_out) { return crash_reports_.set_opt_out(opt_out); },
+        "crash reports");
 
     table_.add("app_relaunch", {}, [this] { relaunch(); });
 

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "app/agent.hpp"
+#include "app/context/assets.hpp"
 #include "app/navigation.hpp"
 #include "app/operations/user_files.hpp"
 #include "app/single_instance.hpp"
@@ -21,6 +22,7 @@
 #include "engine/engine.hpp"
 #include "health/diagnostics.hpp"
 #include "logging/boot_record.hpp"
+#include "logging/crash_reports.hpp"
 #include "logging/host_log.hpp"
 #include "logging/ui_log.hpp"
 #include "platform/host.hpp"
@@ -36,6 +38,7 @@ public:
         // Names of the variables that an agent session had left in the environment.
         std::vector<std::string> removed_environment;
         std::filesystem::path resources;  // the program's read-only files
+        common::Json web_config = read_web_config();
         shell::Events::Watch watch_events = {};
         std::function<void(const Program&)> on_ready = {};  // the main window is there
         // Starts the program again as this time. The new one waits until this one has ended.
@@ -74,6 +77,7 @@ private:
     logging::HostLog log_;
     logging::BootRecorder boot_;
     common::Tasks tasks_;
+    logging::CrashReports crash_reports_;
     shell::Events events_;
     logging::UiLog ui_log_;
     WebviewRecovery recovery_;

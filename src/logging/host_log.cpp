@@ -125,7 +125,7 @@ HostLog::HostLog(const platform::Host& host, const Redaction& redaction, std::st
 
 HostLog::~HostLog() {
     if (!sink_.joinable()) return;
-    common::set_crash_recorder({});
+    crash_recorder_.reset();
     for (Stream& stream : streams_) {
         ::dup2(stream.original.get(), stream.number);  // closes the pipe, and so ends its reader
         stream.reader.join();
@@ -158,7 +158,7 @@ Result<> HostLog::start() {
         if (!streams_[i].original) return platform::system_failure("dup", errno);
     }
 
-    common::set_crash_recorder([this](const common::Crash& crash) { record_crash(crash); });
+    crash_recorder_.emplace([this](const common::Crash& crash) { record_crash(crash); });
     sink_ = std::jthread([this] { write_lines(); });
     for (size_t i = 0; i < pipes.size(); ++i) {
         Stream& stream = streams_[i];
@@ -281,7 +281,7 @@ void HostLog::write(std::string_view text) {
 }
 
 void HostLog::record_crash(const common::Crash& crash) const {
-    const std::string message = fmt::format("applog: PANIC thread={} at {}: {}", crash.thread, crash.place, crash.text);
+    const std::string message = "applog: " + crash.describe();
     if (const Result<Descriptor> file = open_log(path_)) {
         common::write_fully(file->get(),
                             fmt::format("[{}] [pan] {}\n", common::format_timestamp_ms(host_.clock.unix_ms()),

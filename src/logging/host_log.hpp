@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -83,6 +84,7 @@ private:
     bool writing_ = false;
     bool ended_ = false;
 
+    std::optional<common::CrashRecorder> crash_recorder_;
     std::array<Stream, 2> streams_;
     std::jthread sink_;
 };

@@ -190,11 +190,12 @@ std::string on_one_line(std::string_view text) {
     return result;
 }
 
-std::string clean_and_cap(std::string_view text, size_t limit) {
-    const std::string line = on_one_line(text);
-    if (common::count_characters(line) <= limit) return line;
-    return std::string(common::first_characters(line, limit - 1)) + "…";
+std::string cap(std::string_view text, size_t limit) {
+    if (common::count_characters(text) <= limit) return std::string(text);
+    return std::string(common::first_characters(text, limit - 1)) + "…";
 }
+
+std::string clean_and_cap(std::string_view text, size_t limit) { return cap(on_one_line(text), limit); }
 
 std::string mask_page_text(std::string_view text) {
     return collapse_json_spans(mask_identifiers(strip_url_queries(decode_safe_escapes(text))));

@@ -11,8 +11,9 @@ namespace logging {
 std::string sanitize_word_strict(std::string_view text);  // at most 32 characters
 std::string sanitize_word(std::string_view text);         // at most 64
 
-std::string on_one_line(std::string_view text);                  // single blanks in place of control characters
-std::string clean_and_cap(std::string_view text, size_t limit);  // the same, and cut off with "…" beyond the limit
+std::string cap(std::string_view text, size_t limit);  // cut off with "…" beyond the limit
+std::string on_one_line(std::string_view text);        // single blanks in place of control characters
+std::string clean_and_cap(std::string_view text, size_t limit);
 
 // Masks people, rooms, addresses, the queries of URLs and JSON.
 std::string mask_page_text(std::string_view text);

@@ -6,10 +6,12 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <span>
 
 #include "common/bug.hpp"
 #include "common/digest.hpp"
 #include "common/text.hpp"
+#include "logging/page_text.hpp"
 
 namespace logging {
 namespace {
@@ -327,12 +329,20 @@ struct Redaction::Rules {
               {R"(@[A-Za-z0-9._=/+\-]+:[A-Za-z0-9.\-]+(?::\d+)?)", "@agent-", false, 0},
               {with_unicode_classes(R"((?i)\b(handle[\s]*[:=][\s]*)([^\s,;}]+))"), "agent-", true, 2},
               {R"(\b[A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+\.[A-Za-z]{2,}\b)", "[EMAIL]"},
+          },
+          of_crashes{
+              {with_unicode_classes(R"((?:/private)?/(?:Users|home)/[^/\s:'"]+)"), "~"},
+              {with_unicode_classes(R"((?i)\b[A-Z]:[\\/]+Users[\\/]+[^\\/\s:'"]+)"), "~"},
+              {R"([!$#][A-Za-z0-9._=/+\-]+:[A-Za-z0-9.\-]+(?::\d+)?|\$[A-Za-z0-9_+\-]{20,})", "{matrix_id}"},
+              {R"(syt_[A-Za-z0-9=_-]+)", "[REDACTED]"},
           } {
-        for (const Rule& rule : list)
-            if (!rule.pattern.ok()) common::bug("static pattern");
+        for (const std::span<const Rule> rules : {std::span<const Rule>(list), std::span<const Rule>(of_crashes)})
+            for (const Rule& rule : rules)
+                if (!rule.pattern.ok()) common::bug("static pattern");
     }
 
     const Rule list[10];
+    const Rule of_crashes[4];
 };
 
 Redaction::Redaction(const std::string& cloud_token_prefix)
@@ -352,6 +362,13 @@ std::string Redaction::redact_diagnostics_text(std::string_view text, std::vecto
     std::ranges::sort(home_variants, std::ranges::greater(), &std::string::size);
     for (const std::string& home : home_variants) result = common::replace_all(std::move(result), home, "~");
     return common::strip_control_chars(result, "\t\n");
+}
+
+std::string Redaction::redact_crash_text(std::string_view text, const std::vector<std::string>& home_variants,
+                                         size_t limit) const {
+    std::string result = redact_diagnostics_text(common::first_characters(text, 4 * limit), home_variants);
+    for (const Rule& rule : rules_->of_crashes) result = replace_matches(rule, result);
+    return cap(common::strip_control_chars(result), limit);
 }
 
 std::vector<std::string> home_path_variants(const std::filesystem::path& home) {

@@ -20,6 +20,10 @@ public:
     // A person's identifiers become short hashes, the same ones everywhere, so that a reader can still follow one
     // person.
     std::string redact_diagnostics_text(std::string_view text, std::vector<std::string> home_variants) const;
+    // The same for a short text about a crash, which may speak of anything: also without other people's folders and
+    // the rooms, messages and tokens of chat servers, on one line and at most `limit` characters long.
+    std::string redact_crash_text(std::string_view text, const std::vector<std::string>& home_variants,
+                                  size_t limit) const;
 
 private:
     struct Rules;

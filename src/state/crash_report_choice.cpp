@@ -3,10 +3,21 @@
 #include "platform/files.hpp"
 
 namespace state {
+namespace {
+
+std::filesystem::path path_of(const platform::Folders& folders) { return folders.app_data_dir() / "rum-opt-out.json"; }
+
+}  // namespace
+
+std::optional<CrashReportChoice> read_crash_report_choice(const platform::Folders& folders) {
+    const auto text = platform::read_file_if_present(path_of(folders));
+    if (text && !*text) return std::nullopt;
+    const auto json = common::parse_json(text ? **text : "");
+    return common::decode_leniently<CrashReportChoice>(json ? *json : common::Json(), {.opt_out = true});
+}
 
 common::Result<> write_crash_report_choice(const platform::Folders& folders, const CrashReportChoice& choice) {
-    return platform::write_file_atomic(folders.app_data_dir() / "rum-opt-out.json",
-                                       common::write_json(common::encode(choice)));
+    return platform::write_file_atomic(path_of(folders), common::write_json(common::encode(choice)));
 }
 
 }  // namespace state

@@ -1,5 +1,7 @@
 #pragma once
-// Whether the user wants crashes to be reported. The page sets it.
+// Whether the user wants crashes to be reported. The page sets it, and keeps it for itself, too.
+
+#include <optional>
 
 #include "common/record.hpp"
 #include "platform/folders.hpp"
@@ -14,6 +16,8 @@ struct CrashReportChoice {
     }
 };
 
+// None as long as nobody has chosen. A choice that can't be read is an objection.
+std::optional<CrashReportChoice> read_crash_report_choice(const platform::Folders& folders);
 common::Result<> write_crash_report_choice(const platform::Folders& folders, const CrashReportChoice& choice);
 
 }  // namespace state

@@ -73,18 +73,19 @@ TEST(Tasks, StopsBusyJobsAndTakesNoMore) {
 
 TEST(Tasks, RecordsACrashAndGoesOn) {
     std::vector<Crash> crashes;
-    set_crash_recorder([&](const Crash& crash) { crashes.push_back(crash); });
+    const CrashRecorder last([&](const Crash& crash) { crashes.push_back(crash); });
+    const CrashRecorder first([&](const Crash&) { bug("and so did its recorder"); });
     Tasks tasks;
     bool went_on = false;
     tasks.run_in_order("queue", "broken", [](std::stop_token) { bug("it broke"); });
     tasks.run_in_order("queue", "next", [&](std::stop_token) { went_on = true; });
     tasks.request_stop();
     tasks.join();
-    set_crash_recorder({});
     ASSERT_EQ(crashes.size(), 1u);
     EXPECT_EQ(crashes[0].thread, "broken");
     EXPECT_EQ(crashes[0].text, "it broke");
-    EXPECT_NE(crashes[0].place.find("tasks_test.cpp:"), std::string::npos);
+    EXPECT_EQ(crashes[0].file, "tests/common/tasks_test.cpp");
+    EXPECT_GT(crashes[0].line, 0u);
     EXPECT_TRUE(went_on);
 }
 

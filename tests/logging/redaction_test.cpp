@@ -75,6 +75,21 @@ TEST(RedactDiagnosticsText, HidesCredentialsAndPeople) {
     }
 }
 
+TEST(RedactCrashText, HidesWhatMessagesSpeakOf) {
+    const std::string event = "$" + std::string(43, 'e');
+    const Case cases[] = {
+        {"boom", "boom"},
+        {"open /home/ann/x, /private/Users/bob/y: no", "open ~/x, ~/y: no"},
+        {R"(open C:\Users\bob\x or d:\\Users\\eve)", R"(open ~\x or ~)"},
+        {"in !abc:server, #tea:h.org:8448 and " + event, "in {matrix_id}, {matrix_id} and {matrix_id}"},
+        {"costs $" + std::string(19, 'e'), "costs $" + std::string(19, 'e')},
+        {"with syt_YW5u_abc=\nat line\t7", "with [REDACTED]at line7"},
+        {std::string(61, 'x'), std::string(59, 'x') + "…"},
+    };
+    for (const auto& [text, redacted] : cases)
+        EXPECT_EQ(redaction.redact_crash_text(text, {"/home/ann"}, 60), redacted);
+}
+
 TEST(Redaction, TakesAnyBytes) {
     std::mt19937 random(1);
     const std::string pieces[] = {"token", "=", ":", "\"", "\\", "'", "(", "Bearer ", " ", "\xe2\x80", "\xff", "@a:b"};

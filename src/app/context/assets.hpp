@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "common/json.hpp"
 #include "common/result.hpp"
 
 namespace app {
@@ -20,5 +21,8 @@ std::string_view embedded_pages();  // a pack, as tools/pack_pages.cpp writes it
 // What a request for this path gets: the file of that name, the page that stands for it, else the client's own page.
 // Fails only when an embedded file is damaged. The path has no query and no fragment.
 common::Result<Asset> resolve_asset(std::string_view path, std::string_view pages = embedded_pages());
+
+// What the pages' config.json sets for them and for the program; null when they have none.
+common::Json read_web_config(std::string_view pages = embedded_pages());
 
 }  // namespace app

@@ -8,7 +8,7 @@
 //     → {"id":2,"invoke":"core_terminal_attach","args":{"rows":24,"cols":80,"onOutput":"channel:7"}}
 //     ← {"channel":7,"message":[27,91,72]}
 //     → {"do":"close"}                                         also: reload, focus, advance ("ms"), second_start ("args"),
-//                                                              quit
+//                                                              panic ("text"), which makes a thread fail, and quit
 //     ← {"desktop":"window","window":"main","action":"hide"}   also: open_url, reveal
 //     ← {"desktop":"notification","id":3,"title":"…"}
 //     → {"do":"click","id":3}                                  counts once; one that is not clicked waits for nothing
@@ -38,7 +38,7 @@ public:
     HeadlessShell(int input, int output);
     ~HeadlessShell() override;
 
-    // What {"do": NAME, …} does besides what every shell has: "advance", "menu", "second_start".
+    // What {"do": NAME, …} does besides what every shell has: "advance", "panic", "second_start".
     using Action = std::function<void(const common::Json&)>;
     void on(const std::string& name, Action action);
     void set_page_origin(std::string origin);
