@@ -1,5 +1,6 @@
 #include "app/agent.hpp"
 
+#include "engine/agent_modes.hpp"
 #include "engine/engine.hpp"
 #include "engine/onboarding_tasks.hpp"
 #include "engine/runtime_commands.hpp"
@@ -39,6 +40,7 @@ void Agent::add_commands(commands::Table& table) {
     engine::add_user_run_core_commands(table, engine);
     engine::add_console_status_commands(table, status_hub);
     engine::add_model_commands(table, model_switch);
+    engine::add_agent_mode_commands(table, engine);
     engine::add_onboarding_task_commands(table, engine);
     terminal::add_terminal_commands(table, engine, input, viewer, reconnect);
     supervision.add_commands(table);

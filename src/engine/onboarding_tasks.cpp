@@ -13,6 +13,7 @@ namespace {
 using Path = std::filesystem::path;
 
 constexpr std::string_view import_id = "task-claude-import-";
+constexpr std::string_view probe_id = "task-onboarding-";
 
 common::Result<Path> find_workspace(Engine& engine) {
     const std::optional<Path> workspace = engine.workspace.resolve_workspace_cached();
@@ -87,11 +88,31 @@ common::Result<std::string> queue_history_import(const Path& workspace, const co
     return id;
 }
 
+common::Result<std::string> send_probe(Engine& engine, const std::string& text) {
+    const std::string_view prompt = common::trim(text);
+    const size_t length = common::count_characters(prompt);
+    if (length < 1 || length > 2000) return common::fail("prompt must be 1..2000 chars");
+    TRY(const Path workspace, find_workspace(engine));
+    std::error_code error;
+    if (!std::filesystem::is_directory(workspace / "tasks", error))
+        return common::fail("engine workspace has no tasks/ dir — is the core provisioned?");
+    auto id = state::write_task(workspace, engine.host.clock,
+                                {.id = std::string(probe_id),
+                                 .lines = {{"task", std::string(prompt)},
+                                           {"source", "chat"},
+                                           {"interaction_type", "message"},
+                                           {"channel_id", "onboarding-wizard"},
+                                           {"user_id", "onboarding-wizard"},
+                                           {"access_tier", "owner"},
+                                           {"priority", "urgent"}}});
+    if (!id) return common::fail("write task: " + id.error().text);
+    return id;
+}
+
 common::Result<std::optional<std::string>> poll_probe(const Path& workspace, const std::string& id) {
     // It becomes part of a path.
-    constexpr std::string_view start = "task-onboarding-";
-    if (!id.starts_with(start) || id.size() == start.size() ||
-        id.find_first_not_of("0123456789", start.size()) != std::string::npos)
+    if (!id.starts_with(probe_id) || id.size() == probe_id.size() ||
+        id.find_first_not_of("0123456789", probe_id.size()) != std::string::npos)
         return common::fail("invalid task id");
     auto result = state::take_result(workspace, id);
     if (!result) return common::fail("read result: " + result.error().text);
@@ -108,6 +129,8 @@ void add_onboarding_task_commands(commands::Table& table, Engine& engine) {
             return queue_history_import(workspace, engine.host.clock, consent_at);
         },
         "claude import");
+    table.add("onboarding_probe_send", {"prompt"},
+              [&](const std::string& prompt) { return send_probe(engine, prompt); });
     table.add("onboarding_probe_poll", {"taskId"},
               [&](const std::string& id) -> common::Result<std::optional<std::string>> {
                   TRY(const Path workspace, find_workspace(engine));
