@@ -1,5 +1,5 @@
 # What the desktop shows of quill: the icon of its windows, also before it is installed, and its entry among the programs.
-file(GLOB icons RELATIVE ${CMAKE_SOURCE_DIR} resources/icons/*.png)
+file(GLOB icons RELATIVE ${CMAKE_SOURCE_DIR} resources/icons/*.png resources/icons/tray/*.svg)
 foreach(icon ${icons})
     configure_file(${icon} ${CMAKE_BINARY_DIR}/${icon} COPYONLY)
 endforeach()

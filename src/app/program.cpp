@@ -41,6 +41,18 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       agent_(engine_, {.version = std::string(version),
                        .show_first_run_notice = [this] { show_first_run_notice(); },
                        .hide_first_run_notice = [this] { first_run_notice_.stop(); }}),
+      menus_(engine_, agent_.supervision, agent_.model_switch, shell,
+             {.show_window = [this] { show_main_window(); },
+              .reload_window = [this] { recovery_.reload_main_webview("menu-reload"); },
+              .close_window = [this] { on_window_event("main", shell::WindowEvent::close_requested); },
+              .restart = [this] { relaunch(); },
+              .quit = [this] { quit(0, supervision::EngineStop::AtQuit::stop_engine); },
+              .quit_and_keep_engine =
+                  [this] {
+                      supervision::show_keep_running_note(host_);
+                      quit(0, supervision::EngineStop::AtQuit::keep_engine);
+                  },
+              .agent_changed = [this] { agent_.status_hub.reset(); }}),
       dispatcher_(table_, {.local_ui = page_origin()}, tasks_) {
     if (const auto outcome = platform::make_private_folder(host.folders.app_data_dir()); !outcome)
         common::print_error("data folder: " + outcome.error().text);
@@ -119,6 +131,7 @@ int Program::run() {
             [this](const shell::Download& download) {
                 tasks_.run("download", [=, this](std::stop_token) { tell_of_download(download); });
             },
+        .on_menu = [this](const std::string& id) { menus_.click(id); },
     });
 }
 
@@ -144,22 +157,28 @@ void Program::on_window_event(const std::string& label, shell::WindowEvent event
         (void)shell_.act(label, shell::WindowAction::close);
         return;
     }
-    (void)shell_.act(label, shell::WindowAction::hide);
-    common::print_error("window: main close requested; hidden to the tray");
+    const bool has_tray = shell_.has_tray();
+    (void)shell_.act(label, has_tray ? shell::WindowAction::hide : shell::WindowAction::minimize);
+    common::print_error(std::string("window: main close requested; ") +
+                        (has_tray ? "hidden to the tray" : "minimized, for there is no tray"));
+}
+
+void Program::show_main_window() {
+    for (const auto action : {shell::WindowAction::show, shell::WindowAction::unminimize, shell::WindowAction::focus})
+        (void)shell_.act("main", action);
 }
 
 bool Program::second_start(const app::Start&) {
     if (quitting_) return false;
     if (!shell_.state("main")) return true;
-    (void)shell_.act("main", shell::WindowAction::show);
-    (void)shell_.act("main", shell::WindowAction::unminimize);
+    show_main_window();
     common::print_error("window: started again; main window shown");
-    (void)shell_.act("main", shell::WindowAction::focus);
     return true;
 }
 
 void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     if (quitting_.exchange(true)) return;
+    menus_.end();  // the engine's end takes seconds
     window_memory_.save();
     tasks_.request_stop();  // what a page has asked for may be about to start the core
     engine_.config.request_stop();

@@ -12,6 +12,7 @@
 #include "app/navigation.hpp"
 #include "app/operations/user_files.hpp"
 #include "app/single_instance.hpp"
+#include "app/tray/menus.hpp"
 #include "app/ui_server.hpp"
 #include "app/webview_recovery.hpp"
 #include "app/window_memory.hpp"
@@ -63,6 +64,7 @@ private:
     void fill_table();
 
     void on_window_event(const std::string& label, shell::WindowEvent event);
+    void show_main_window();
     void quit(int code, supervision::EngineStop::AtQuit engine);
     void show_first_run_notice();
     void open_first_run_notice();
@@ -88,6 +90,7 @@ private:
     engine::Engine engine_;
     const health::Diagnostics diagnostics_;
     Agent agent_;
+    Menus menus_;
     commands::Table table_;
     const commands::Dispatcher dispatcher_;
     common::Signal page_loaded_;  // the main window's first

@@ -16,6 +16,7 @@ common::Result<> Program::set_up(std::stop_token stop) {
     if (!ui_server_) return show_start_up_error(ui_server_.error(), stop);
     engine_.network.warm_up();
     CHECK(open_main_window());
+    menus_.start();
     boot_.set_host_status("ready");
     if (start_.on_ready) start_.on_ready(*this);
     wait_for_page(stop);
@@ -116,6 +117,7 @@ common::Result<> Program::open_main_window() {
         .url = page_origin(),
         .size = first_size(shell_.primary_monitor()),
         .minimum_size = {880, 600},
+        .menu = menus_.window_menu(),
         .start_script = std::string(start_script_js),
         .may_navigate = [this](const std::string& url) { return navigation_.main_window_navigation_guard(url); },
         .on_new_window = [this](const std::string& url) { navigation_.open_in_default_browser(url); },

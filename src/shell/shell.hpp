@@ -13,6 +13,7 @@
 
 #include "common/result.hpp"
 #include "shell/call.hpp"
+#include "shell/menu.hpp"
 
 namespace shell {
 
@@ -40,6 +41,7 @@ struct WindowSpec {
     bool maximized = false;  // `size` is for later then, as in full screen
     bool fullscreen = false;
     bool decorated = true;
+    Menu menu = {};                 // in a bar above the page
     std::string start_script = {};  // runs in the window's own page before any script of its own
     // Decides on the main thread whether the window may show this address.
     std::function<bool(const std::string& url)> may_navigate = {};
@@ -64,7 +66,7 @@ struct Frame {
 struct WindowState {
     std::string title;
     Position position;  // of the frame
-    Size size;          // of the page
+    Size size;          // of the page, with the menus above it
     Frame frame;
     std::optional<Monitor> monitor;  // which shows it
     double scale = 1;
@@ -94,6 +96,12 @@ enum class WindowAction {
     center,
     start_dragging,
     reload,
+    undo,  // this one and those below are for the page's own text
+    redo,
+    cut,
+    copy,
+    paste,
+    select_all,
 };
 
 struct Dialog {
@@ -140,6 +148,8 @@ struct Listeners {
     std::function<void(const std::string& label)> on_page_crash;  // its process has ended; the window stands empty
     std::function<void()> on_quit_requested;                      // Ctrl+Q, SIGTERM, SIGINT, SIGHUP
     std::function<void(Download)> on_download = [](const Download&) {};
+    // An item of the tray's menu or of a window's; empty for the tray's icon itself.
+    std::function<void(const std::string& id)> on_menu = [](const std::string&) {};
 };
 
 class Shell {
@@ -162,6 +172,11 @@ public:
     std::optional<Monitor> primary_monitor() const;
     std::optional<Monitor> monitor_at(Position position) const;
     virtual Position cursor_position() const = 0;
+
+    // The program's icon in the tray of the desktop, with its menu; none while the menu is empty. What the first item
+    // says is shown beside the icon, too.
+    virtual void show_tray(const Menu& menu) = 0;
+    virtual bool has_tray() const = 0;  // a desktop may have no tray, or none now
 
     // These return when the user has answered: the button's place, none when the dialog was closed; the paths, none
     // when it was cancelled.

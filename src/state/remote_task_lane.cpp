@@ -1,6 +1,7 @@
 #include "state/remote_task_lane.hpp"
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <string>
 

@@ -3,6 +3,7 @@
 // waits in a queue until the test takes and answers it. gtk_shell_test.cpp makes the shell that all of them use.
 
 #include <gtest/gtest.h>
+#include <gtk/gtk.h>
 
 #include <deque>
 #include <future>
@@ -30,6 +31,10 @@ public:
         std::scoped_lock lock(mutex_);
         items_.clear();
     }
+    bool empty() const {
+        std::scoped_lock lock(mutex_);
+        return items_.empty();
+    }
     T pop() {
         const common::TimeLimit limit(the_clock, 60s);
         std::unique_lock lock(mutex_);
@@ -41,7 +46,7 @@ public:
     }
 
 private:
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
     std::condition_variable_any changed_;
     std::deque<T> items_;
 };
@@ -51,6 +56,7 @@ inline Queue<Call> calls;
 inline Queue<std::pair<std::string, WindowEvent>> window_events;
 inline Queue<bool> quit_requests;
 inline Queue<shell::Download> downloads;
+inline Queue<std::string> menu_clicks;
 
 inline net::Response html(const std::string& text) {
     return {.headers = {{"Content-Type", "text/html; charset=utf-8"}}, .body = net::shared_text(text)};
@@ -62,6 +68,19 @@ inline std::unique_ptr<net::LoopbackServer> serve(net::LoopbackServer::Handler h
 
 inline std::string script(const std::string& text) {
     return "<!doctype html><script type=module>" + text + "</script>";
+}
+
+// Does something to the only window, as its user would.
+inline void as_user(void (*action)(GtkWindow*)) {
+    const auto act = [](gpointer action) -> gboolean {
+        GList* windows = gtk_window_list_toplevels();
+        for (GList* window = windows; window; window = window->next)
+            if (gtk_window_get_window_type(GTK_WINDOW(window->data)) == GTK_WINDOW_TOPLEVEL)  // menus are others
+                reinterpret_cast<void (*)(GtkWindow*)>(action)(GTK_WINDOW(window->data));
+        g_list_free(windows);
+        return G_SOURCE_REMOVE;
+    };
+    g_idle_add(act, reinterpret_cast<gpointer>(action));
 }
 
 class GtkShell : public testing::Test {

@@ -14,17 +14,6 @@
 
 namespace {
 
-// Does something to the only window, as its user would.
-void as_user(void (*action)(GtkWindow*)) {
-    const auto act = [](gpointer action) -> gboolean {
-        GList* windows = gtk_window_list_toplevels();
-        reinterpret_cast<void (*)(GtkWindow*)>(action)(GTK_WINDOW(windows->data));
-        g_list_free(windows);
-        return G_SOURCE_REMOVE;
-    };
-    g_idle_add(act, reinterpret_cast<gpointer>(action));
-}
-
 void click(GtkWindow* window) {
     GtkWidget* page = gtk_bin_get_child(GTK_BIN(window));
     for (const GdkEventType type : {GDK_BUTTON_PRESS, GDK_BUTTON_RELEASE}) {
@@ -357,6 +346,7 @@ int run_tests() {
         .on_page_crash = [](const std::string&) {},
         .on_quit_requested = [] { quit_requests.push(true); },
         .on_download = [](shell::Download download) { downloads.push(std::move(download)); },
+        .on_menu = [](const std::string& id) { menu_clicks.push(id); },
     });
     tests.join();
     the_shell.reset();

@@ -16,9 +16,11 @@
 #include "shell/gtk/dialogs.hpp"
 #include "shell/gtk/downloads.hpp"
 #include "shell/gtk/gtk_thread.hpp"
+#include "shell/gtk/menu_bar.hpp"
 #include "shell/gtk/navigation.hpp"
 #include "shell/gtk/objects.hpp"
 #include "shell/gtk/scheme.hpp"
+#include "shell/gtk/tray.hpp"
 #include "shell/gtk/window.hpp"
 
 namespace shell::gtk {
@@ -66,6 +68,8 @@ public:
     common::Result<> run_script(const std::string& label, const std::string& script) override;
     std::vector<Monitor> monitors() const override;
     Position cursor_position() const override;
+    void show_tray(const Menu& menu) override;
+    bool has_tray() const override { return gtk::has_tray(); }
 
     std::optional<size_t> ask(const Dialog& dialog, std::stop_token stop) override {
         return gtk::ask(*thread_, dialog, stop);
@@ -96,6 +100,7 @@ private:
     int exit_code_ = 0;
     Listeners listeners_;
     std::map<std::string, Window> windows_;
+    std::optional<Tray> tray_;
 };
 
 GtkShell::GtkShell(GtkShellOptions options, bool sandboxed) : options_(std::move(options)) {
@@ -158,6 +163,7 @@ int GtkShell::run(Listeners listeners) {
     // Whoever still waits for a window or a page is told that it is over.
     thread_->end();
     while (!windows_.empty()) gtk_widget_destroy(GTK_WIDGET(windows_.begin()->second.frame));
+    tray_.reset();
     bridge_.reset();
     return exit_code_;
 }
@@ -190,7 +196,15 @@ common::Result<> GtkShell::build_window(const WindowSpec& spec) {
     gtk_window_set_default_size(frame, size.width, size.height);
     set_background(window, spec.background);
     gtk_widget_set_size_request(GTK_WIDGET(page), spec.minimum_size.width, spec.minimum_size.height);
-    gtk_container_add(GTK_CONTAINER(frame), GTK_WIDGET(page));
+    GtkWidget* content = GTK_WIDGET(page);
+    if (!spec.menu.empty()) {
+        window.menu_bar = make_menu_bar(frame, spec.menu, listeners_.on_menu);
+        content = gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);
+        gtk_box_pack_start(GTK_BOX(content), window.menu_bar, FALSE, FALSE, 0);
+        gtk_box_pack_start(GTK_BOX(content), GTK_WIDGET(page), TRUE, TRUE, 0);
+        gtk_widget_show(content);
+    }
+    gtk_container_add(GTK_CONTAINER(frame), content);
     gtk_widget_show(GTK_WIDGET(page));
     webkit_web_view_load_uri(page, spec.url.c_str());
     gtk_window_set_decorated(frame, spec.decorated);
@@ -268,8 +282,10 @@ void GtkShell::watch_page(const WindowSpec& spec, WebKitWebView* page) {
     });
     for (const char* signal : {"enter-fullscreen", "leave-fullscreen"})
         connect(page, signal, [this, label, entered = signal[0] == 'e'](WebKitWebView*) -> gboolean {
-            if (const auto window = windows_.find(label); window != windows_.end())
+            if (const auto window = windows_.find(label); window != windows_.end()) {
                 window->second.fullscreen_by_page = entered;
+                if (window->second.menu_bar) gtk_widget_set_visible(window->second.menu_bar, !entered);
+            }
             return FALSE;  // WebKit goes on by itself
         });
     common::print_error("webview: process-failed hook installed label=" + label);
@@ -385,6 +401,14 @@ std::vector<Monitor> GtkShell::monitors() const {
 }
 
 Position GtkShell::cursor_position() const { return thread_->run(gtk::cursor_position).value_or(Position()); }
+
+void GtkShell::show_tray(const Menu& menu) {
+    thread_->post([this, menu] {
+        if (menu.empty()) return tray_.reset();
+        if (!tray_) tray_.emplace(options_.name, options_.icons / "tray", listeners_.on_menu);
+        tray_->show(menu);
+    });
+}
 
 std::string GtkShell::clipboard_text() {
     const auto request = [](std::function<void(std::string)> reply) {

@@ -15,19 +15,20 @@ template <class T>
 using Owned = std::unique_ptr<T, Unref>;
 
 template <class Returned, class... Parameters>
-void connect_function(gpointer object, const char* signal, std::function<Returned(Parameters...)> handler) {
+void connect_function(gpointer object, const char* signal, std::function<Returned(Parameters...)> handler,
+                      GConnectFlags flags) {
     using Handler = std::function<Returned(Parameters...)>;
     const auto call = +[](Parameters... parameters, gpointer data) -> Returned {
         return (*static_cast<Handler*>(data))(parameters...);
     };
     const auto forget = +[](gpointer data, GClosure*) { delete static_cast<Handler*>(data); };
-    g_signal_connect_data(object, signal, G_CALLBACK(call), new Handler(std::move(handler)), forget, GConnectFlags(0));
+    g_signal_connect_data(object, signal, G_CALLBACK(call), new Handler(std::move(handler)), forget, flags);
 }
 
 // Calls the handler for as long as the object lives. It takes every parameter of the signal.
 template <class Handler>
-void connect(gpointer object, const char* signal, Handler handler) {
-    connect_function(object, signal, std::function(std::move(handler)));
+void connect(gpointer object, const char* signal, Handler handler, GConnectFlags flags = GConnectFlags(0)) {
+    connect_function(object, signal, std::function(std::move(handler)), flags);
 }
 
 }  // namespace shell::gtk

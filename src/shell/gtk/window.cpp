@@ -135,6 +135,7 @@ WindowState state_of(const Window& window) {
 }
 
 void act(Window& window, WindowAction action) {
+    const auto edit = [&](const char* command) { webkit_web_view_execute_editing_command(window.page, command); };
     GtkWidget* widget = GTK_WIDGET(window.frame);
     switch (action) {
         case WindowAction::show: return show(window);
@@ -148,6 +149,12 @@ void act(Window& window, WindowAction action) {
         case WindowAction::center: return center(window.frame);
         case WindowAction::start_dragging: return start_dragging(window.frame);
         case WindowAction::reload: end_if_stuck(window.page); return webkit_web_view_reload(window.page);
+        case WindowAction::undo: return edit(WEBKIT_EDITING_COMMAND_UNDO);
+        case WindowAction::redo: return edit(WEBKIT_EDITING_COMMAND_REDO);
+        case WindowAction::cut: return edit(WEBKIT_EDITING_COMMAND_CUT);
+        case WindowAction::copy: return edit(WEBKIT_EDITING_COMMAND_COPY);
+        case WindowAction::paste: return edit(WEBKIT_EDITING_COMMAND_PASTE);
+        case WindowAction::select_all: return edit(WEBKIT_EDITING_COMMAND_SELECT_ALL);
     }
 }
 

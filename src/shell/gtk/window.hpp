@@ -15,6 +15,7 @@ struct Window {
     GtkWindow* frame;
     WebKitWebView* page;
     std::function<bool(const std::string& url)> may_navigate;
+    GtkWidget* menu_bar = nullptr;           // if it has one
     std::optional<Position> hidden_at = {};  // the desktop forgets where a window stood
     bool fullscreen_by_page = false;
 };

@@ -17,13 +17,38 @@ namespace {
 using common::Json;
 
 const std::map<WindowAction, std::string> action_names = {
-    {WindowAction::show, "show"},         {WindowAction::hide, "hide"},
-    {WindowAction::close, "close"},       {WindowAction::focus, "focus"},
-    {WindowAction::minimize, "minimize"}, {WindowAction::unminimize, "unminimize"},
-    {WindowAction::maximize, "maximize"}, {WindowAction::unmaximize, "unmaximize"},
-    {WindowAction::center, "center"},     {WindowAction::start_dragging, "start_dragging"},
+    {WindowAction::show, "show"},
+    {WindowAction::hide, "hide"},
+    {WindowAction::close, "close"},
+    {WindowAction::focus, "focus"},
+    {WindowAction::minimize, "minimize"},
+    {WindowAction::unminimize, "unminimize"},
+    {WindowAction::maximize, "maximize"},
+    {WindowAction::unmaximize, "unmaximize"},
+    {WindowAction::center, "center"},
+    {WindowAction::start_dragging, "start_dragging"},
     {WindowAction::reload, "reload"},
+    {WindowAction::undo, "undo"},
+    {WindowAction::redo, "redo"},
+    {WindowAction::cut, "cut"},
+    {WindowAction::copy, "copy"},
+    {WindowAction::paste, "paste"},
+    {WindowAction::select_all, "select_all"},
 };
+
+Json describe(const Menu& menu) {
+    Json::Array lines;
+    for (const MenuItem& item : menu) {
+        Json::Object line(Json::Object::Order::declared);
+        if (!item.id.empty()) line.append("id", item.id);
+        if (item.text.empty()) line.append("separator", true);
+        if (!item.text.empty()) line.append("text", item.text);
+        if (!item.enabled) line.append("enabled", false);
+        if (!item.items.empty()) line.append("items", describe(item.items));
+        lines.push_back(std::move(line));
+    }
+    return lines;
+}
 
 Json bytes_as_numbers(std::string_view bytes) {
     Json::Array numbers;
@@ -138,6 +163,10 @@ void HeadlessShell::obey(const Json& order) {
     } else if (what == "crash") {
         close_channels(window);
         listeners_.on_page_crash(window);
+    } else if (what == "menu") {
+        listeners_.on_menu(order["item"].text_or(""));
+    } else if (what == "tray") {
+        has_tray_ = order["shown"].as_bool().value_or(true);
     } else if (what == "answer") {
         answer(order);
     } else if (what == "click") {
@@ -277,6 +306,8 @@ common::Result<> HeadlessShell::navigate(const std::string& label, const std::st
 common::Result<> HeadlessShell::run_script(const std::string& label, const std::string& script) {
     return change(label, [](WindowState&) {}, {{"script", script}});
 }
+
+void HeadlessShell::show_tray(const Menu& menu) { write(Json::Object{{"desktop", "tray"}, {"menu", describe(menu)}}); }
 
 std::optional<size_t> HeadlessShell::ask(const Dialog& dialog, std::stop_token stop) {
     const Json answer = ask_user(

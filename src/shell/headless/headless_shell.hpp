@@ -13,11 +13,15 @@
 //     ← {"desktop":"notification","id":3,"title":"…"}
 //     → {"do":"click","id":3}                                  counts once; one that is not clicked waits for nothing
 //     ← {"desktop":"dialog","id":4,"buttons":["Yes","No"]}
+//     ← {"desktop":"tray","menu":[{"id":"tray-show","text":"Open Tessel"},{"separator":true},{"text":"Model","items":[…]}]}
+//     → {"do":"menu","item":"tray-show"}                       without "item": the tray's icon
+//     → {"do":"tray","shown":false}                            the desktop loses its tray, or has one again
 //     → {"do":"answer","id":4,"button":1}                      or "paths" where files are asked for; neither: closed
 // clang-format on
 //
 // Dialogs and notifications are counted together, from 1.
 
+#include <atomic>
 #include <condition_variable>
 #include <map>
 #include <mutex>
@@ -59,6 +63,8 @@ public:
     common::Result<> run_script(const std::string& label, const std::string& script) override;
     std::vector<Monitor> monitors() const override { return {{{0, 0}, {1920, 1080}, 1}}; }
     Position cursor_position() const override { return {}; }
+    void show_tray(const Menu& menu) override;
+    bool has_tray() const override { return has_tray_; }
     std::optional<size_t> ask(const Dialog& dialog, std::stop_token stop) override;
     std::vector<std::string> ask_for_files(const FileDialog& dialog, std::stop_token stop) override;
     std::string version() const override { return "headless"; }
@@ -89,6 +95,7 @@ private:
     std::string page_origin_;
     Listeners listeners_;
     std::map<std::string, Action> actions_;
+    std::atomic<bool> has_tray_ = true;
 
     std::mutex output_mutex_;
     mutable std::mutex mutex_;

@@ -1,0 +1,84 @@
+#pragma once
+// The menu of the icon in the tray, and the bar above the main window's page. Each section gives its rows from how
+// things are now; the whole is made anew every few seconds and after every click, and shown when it is another. Any
+// thread may call; nothing waits.
+
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "app/tray/rows.hpp"
+#include "common/watch.hpp"
+#include "engine/config_script.hpp"
+#include "engine/core_model.hpp"
+#include "engine/model_switch.hpp"
+#include "shell/shell.hpp"
+#include "supervision/supervision.hpp"
+
+namespace app {
+
+class Menus {
+public:
+    // What the rest of the program does for them. There is no row for what is missing.
+    struct Actions {
+        std::function<void()> show_window = {};
+        std::function<void()> reload_window = {};
+        std::function<void()> close_window = {};
+        std::function<void()> restart = {};  // of the program; the engine goes on
+        std::function<void()> quit = {};
+        std::function<void()> quit_and_keep_engine = {};
+        std::function<void()> agent_changed = {};  // called when a click may have changed how the agent is
+        // A page of the engine's own, by what follows the address: "" or "#schedules".
+        std::function<common::Result<>(const std::string& route)> open_dashboard = {};
+        // "Alt+Shift+V" for "toggle_voice", as it is registered; "–" where it is not ours.
+        std::function<std::string(std::string_view action)> shortcut = {};
+    };
+    Menus(engine::Engine& engine, supervision::Supervision& supervision, engine::ModelSwitch& model_switch,
+          shell::Shell& shell, Actions actions);
+
+    const shell::Menu& window_menu() const { return window_rows_.menu(); }
+    void start();  // shows the icon in the tray
+    void end();    // takes it away for good
+    void click(const std::string& id);
+
+private:
+    // What the rows tell of the agent.
+    struct Seen {
+        std::optional<std::string> model = {};
+        bool runs_codex = false;
+        bool is_presenting = false;
+        bool has_connection = false;
+        bool has_loop = false;
+    };
+    Seen look() const;
+    void update(const Seen& seen);
+
+    Rows window_rows() const;
+    Rows tray_rows(const Seen& seen) const;
+    void add_console_rows(Rows& rows) const;
+    void add_loop_rows(Rows& rows) const;
+    void add_mode_rows(Rows& rows, const Seen& seen) const;
+    void add_core_rows(Rows& rows) const;
+    void add_shortcut_rows(Rows& rows) const;
+
+    void tell(const std::string& label, const common::Result<std::string>& outcome) const;
+
+    engine::Engine& engine_;
+    supervision::Supervision& supervision_;
+    engine::ModelSwitch& model_switch_;
+    shell::Shell& shell_;
+    const Actions actions_;
+    const Rows window_rows_;
+    mutable engine::CoreModel core_model_;
+    mutable engine::DerivedValue<std::filesystem::path> core_settings_;  // whose script need not run every time
+
+    std::mutex mutex_;  // guards what follows
+    Rows tray_rows_;
+    bool ended_ = false;
+
+    common::Watch watch_;
+};
+
+}  // namespace app

@@ -1,0 +1,134 @@
+// The menus as the desktop and the user's keys reach them.
+
+#include <gtk/gtk.h>
+
+#include "gtk_shell_fixture.hpp"
+
+namespace {
+
+// The desktop's tray: it learns of icons and asks for them as a panel does.
+class DesktopTray {
+public:
+    DesktopTray() {
+        char* address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+        constexpr auto flags = static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
+                                                                 G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
+        bus_ = g_dbus_connection_new_for_address_sync(address, flags, nullptr, nullptr, nullptr);
+        g_free(address);
+        g_dbus_connection_add_filter(bus_, answer, this, nullptr);
+        call("org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus.RequestName",
+             "('org.kde.StatusNotifierWatcher', uint32 0)");
+        item_ = items_.pop();
+    }
+    ~DesktopTray() {
+        g_dbus_connection_close_sync(bus_, nullptr, nullptr);
+        g_object_unref(bus_);
+    }
+
+    // The item's answer as a text.
+    std::string ask_item(const std::string& path, const std::string& method, const char* arguments) {
+        return call(item_.c_str(), "/StatusNotifierItem" + path, method, arguments);
+    }
+
+private:
+    std::string call(const char* name, const std::string& path, const std::string& method, const char* arguments) {
+        const size_t end = method.rfind('.');
+        GError* error = nullptr;
+        GVariant* answer = g_dbus_connection_call_sync(bus_, name, path.c_str(), method.substr(0, end).c_str(),
+                                                       method.substr(end + 1).c_str(), g_variant_new_parsed(arguments),
+                                                       nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, &error);
+        char* text = answer ? g_variant_print(answer, FALSE) : g_strdup(error->message);
+        const std::string result = text;
+        g_free(text);
+        if (answer) g_variant_unref(answer);
+        g_clear_error(&error);
+        return result;
+    }
+
+    static GDBusMessage* answer(GDBusConnection* bus, GDBusMessage* message, gboolean is_incoming, gpointer self) {
+        if (!is_incoming || g_dbus_message_get_message_type(message) != G_DBUS_MESSAGE_TYPE_METHOD_CALL) return message;
+        GDBusMessage* reply = g_dbus_message_new_method_reply(message);
+        if (std::string_view(g_dbus_message_get_member(message)) == "Get") {
+            g_dbus_message_set_body(reply, g_variant_new_parsed("(<true>,)"));
+        } else {
+            const char* name = nullptr;
+            g_variant_get(g_dbus_message_get_body(message), "(&s)", &name);
+            static_cast<DesktopTray*>(self)->items_.push(name);
+        }
+        g_dbus_connection_send_message(bus, reply, G_DBUS_SEND_MESSAGE_FLAGS_NONE, nullptr, nullptr);
+        g_object_unref(reply);
+        g_object_unref(message);
+        return nullptr;
+    }
+
+    GDBusConnection* bus_;
+    Queue<std::string> items_;
+    std::string item_;
+};
+
+TEST_F(GtkShell, HasAnIconWithAMenuInEveryTray) {
+    EXPECT_FALSE(the_shell->has_tray());
+    the_shell->show_tray(
+        {{.id = "a", .text = "Tessel"},
+         {},
+         {.text = "  More", .items = {{.id = "b", .text = "a_b"}, {.text = "off", .enabled = false}}}});
+    for (int panel = 0; panel < 2; ++panel) {  // the first one ends
+        DesktopTray tray;
+        EXPECT_TRUE(the_shell->has_tray());
+        const std::string tip =
+            tray.ask_item("", "org.freedesktop.DBus.Properties.Get", "('org.kde.StatusNotifierItem', 'ToolTip')");
+        EXPECT_TRUE(tip.contains("'Tessel'")) << tip;
+        tray.ask_item("", "org.kde.StatusNotifierItem.Activate", "(0, 0)");
+        EXPECT_EQ(menu_clicks.pop(), "");
+
+        const std::string menu =
+            tray.ask_item("/Menu", "com.canonical.dbusmenu.GetLayout", "(0, -1, ['label', 'type', 'enabled'])");
+        const size_t separator = menu.find("'separator'"), inner = menu.find("'a__b'");
+        EXPECT_TRUE(menu.find("'Tessel'") < separator && separator < menu.find("'  More'") && inner != menu.npos)
+            << menu;
+        const size_t id = menu.rfind("<(", inner) + 2;
+        const std::string click = "(" + menu.substr(id, menu.find(',', id) - id) + ", 'clicked', <0>, uint32 0)";
+        tray.ask_item("/Menu", "com.canonical.dbusmenu.Event", click.c_str());
+        EXPECT_EQ(menu_clicks.pop(), "b");
+    }
+    DesktopTray tray;
+    the_shell->show_tray({});
+    the_shell->windows();  // comes later
+    const std::string answer = tray.ask_item("", "org.kde.StatusNotifierItem.Activate", "(0, 0)");
+    EXPECT_TRUE(answer.contains("ServiceUnknown")) << answer;
+}
+
+void press_control_r(GtkWindow* window) {
+    for (const GdkEventType type : {GDK_KEY_PRESS, GDK_KEY_RELEASE}) {
+        GdkEvent* event = gdk_event_new(type);
+        event->key.window = GDK_WINDOW(g_object_ref(gtk_widget_get_window(GTK_WIDGET(window))));
+        event->key.state = GDK_CONTROL_MASK;
+        event->key.keyval = GDK_KEY_r;
+        event->key.hardware_keycode = 27;
+        gdk_event_set_device(event, gdk_seat_get_keyboard(gdk_display_get_default_seat(gdk_display_get_default())));
+        gtk_main_do_event(event);
+        gdk_event_free(event);
+    }
+}
+
+TEST_F(GtkShell, KeysOfTheMenuBelongToThePageFirst) {
+    spec_.menu = {{.text = "View", .items = {{.id = "reload", .text = "Reload", .control_key = 'r'}}}};
+    open(R"(
+        let takes = true;
+        onkeydown = (event) => {
+            if (event.key !== "r") return;
+            if (takes) event.preventDefault();
+            wyf.invoke("key", { takes });
+            takes = false;
+        };
+        wyf.invoke("ready");)");
+    calls.pop();
+    as_user(press_control_r);
+    EXPECT_EQ(calls.pop().arguments["takes"], Json(true));
+    as_user(press_control_r);
+    EXPECT_EQ(calls.pop().arguments["takes"], Json(false));
+    EXPECT_EQ(menu_clicks.pop(), "reload");
+    EXPECT_TRUE(menu_clicks.empty());
+}
+
+}  // namespace
