@@ -32,9 +32,14 @@ endfunction()
 # Headers that nearly every file includes, compiled once. Files include what they use all the same. Ours are not among
 # them: an edit would compile everything anew, and the compiler takes them for others once their time stamps differ.
 set(frequent_headers <algorithm> <chrono> <condition_variable> <filesystem> <functional> <map> <memory> <mutex> <optional>
-    <set> <span> <stop_token>
-    <ranges> <string> <thread> <variant> <vector> <fmt/format.h>)
-add_compile_options(-fpch-preprocess -pthread)  # for ccache, and as the libraries of the desktop want it
+    <ranges> <set> <span> <stop_token> <string> <thread> <variant> <vector> <fmt/format.h>)
+add_compile_options(-pthread)  # as the libraries of the desktop want it
+# The compiler never writes the same precompiled header twice. So that ccache finds the objects of another clone all the
+# same, it compares this text in the header's place, and the compiler names the files from which the header was made.
+add_compile_options(-fpch-preprocess -fpch-deps)
+foreach(target precompiled tests_common)
+    file(CONFIGURE OUTPUT CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum CONTENT "${frequent_headers}\n")
+endforeach()
 add_library(precompiled OBJECT src/common/bug.cpp)
 target_include_directories(precompiled PRIVATE src)
 target_link_libraries(precompiled PRIVATE PkgConfig::FMT Threads::Threads)
