@@ -71,6 +71,11 @@ std::vector<std::string> clean_inherited_environment() {
         unsetenv(name.c_str());
         if (is_session_name) removed.push_back(name);
     }
+    // The program sets its own BROWSER for all that it starts, which may be itself.
+    if (const char* browser = getenv("QUILL_USERS_BROWSER")) {
+        setenv("BROWSER", browser, 1);
+        unsetenv("QUILL_USERS_BROWSER");
+    }
     setenv("KESTREL_STRIP_LOADER_ENV", "1", 1);  // the engine and its scripts read it
     return removed;
 }
