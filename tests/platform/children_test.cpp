@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "../common/temporary_folder.hpp"
+#include "common/wait.hpp"
 #include "platform/files.hpp"
 #include "platform/processes.hpp"
 
@@ -259,9 +260,12 @@ TEST(Programs, AreFoundOnAPath) {
 
 TEST_F(ChildrenTest, ACommandLineWithoutEndCountsAsNone) {
     const auto listed = [&](size_t length) {
-        Command command = bash("read line");
+        Command command = bash("echo; read line");
         command.arguments.insert(command.arguments.end(), length / 100'000, std::string(99'999, 'x'));
-        const auto child = children->start(command, {}, true);
+        common::Signal runs;  // while it starts it has no command line
+        const auto child = children->start(
+            command, [&](Stream, std::string_view) { runs.notify(); }, true);
+        runs.wait({});
         const auto processes = list_processes();
         const auto found = std::ranges::find(processes, (*child)->id(), &ProcessInfo::id);
         (*child)->end_tree();
