@@ -7,9 +7,9 @@
 // A document that is there but cannot be read is a failure, never an empty one. Any thread may call. Whoever only looks
 // at a document of somebody else's uses read_json().
 
-#include <concepts>
 #include <filesystem>
 #include <functional>
+#include <type_traits>
 
 #include "common/json.hpp"
 #include "common/result.hpp"
@@ -38,8 +38,9 @@ common::Result<> edit_document(const std::filesystem::path& path, const Document
 
 // The same with a change that cannot fail.
 template <class F>
-requires std::same_as < std::invoke_result_t<F, common::Json::Object&>,
-void > common::Result<> edit_document(const std::filesystem::path& path, const DocumentForm& form, F change) {
+concept SureChange = std::is_void_v<std::invoke_result_t<F, common::Json::Object&>>;
+template <SureChange F>
+common::Result<> edit_document(const std::filesystem::path& path, const DocumentForm& form, F change) {
     return edit_document(path, form, Change([&](common::Json::Object& members) -> common::Result<> {
                              change(members);
                              return {};

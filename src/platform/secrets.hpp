@@ -2,7 +2,6 @@
 // The user's tokens and passwords, where the desktop keeps them; on one that keeps none, in a private file. Any thread
 // may call; a call may wait until the user has unlocked the store.
 
-#include <mutex>
 #include <optional>
 #include <stop_token>
 #include <string>

@@ -23,9 +23,7 @@ CoreRuntime runtime_named(std::string_view name) {
 
 }  // namespace
 
-Json RuntimePreferences::read() const {
-    return common::parse_json(platform::read_file(path()).value_or("")).value_or({});
-}
+Json RuntimePreferences::read() const { return platform::read_json(path()); }
 
 std::optional<std::string> RuntimePreferences::read_runtime_core_path() const {
     const std::string text = read()[core_path_member].text_or("");

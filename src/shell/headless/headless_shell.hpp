@@ -7,7 +7,7 @@
 //     ← {"id":1,"result":null}                                 or {"id":1,"error":"…"}
 //     → {"id":2,"invoke":"core_terminal_attach","args":{"rows":24,"cols":80,"onOutput":"channel:7"}}
 //     ← {"channel":7,"message":[27,91,72]}
-//     → {"do":"close"}                                         also: reload, focus, advance ("ms"), second_start ("args"),
+//     → {"do":"close"}                                         also: reload, crash, advance ("ms"), second_start ("args"),
 //                                                              panic ("text"), which makes a thread fail, and quit
 //     ← {"desktop":"window","window":"main","action":"hide"}   also: open_url, reveal
 //     ← {"desktop":"notification","id":3,"title":"…"}
@@ -30,7 +30,6 @@
 #include <vector>
 
 #include "common/clock.hpp"
-#include "common/wait.hpp"
 #include "platform/desktop.hpp"
 #include "shell/shell.hpp"
 
