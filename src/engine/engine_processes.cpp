@@ -65,7 +65,7 @@ bool runs_from(const std::filesystem::path& folder, const ProcessInfo& process) 
     const auto lies_there = [&](const std::filesystem::path& file) {
         return file.lexically_normal().native().starts_with((folder / "").lexically_normal().native());
     };
-    const std::string command = platform::read_file("/proc/" + std::to_string(process.id) + "/cmdline").value_or("");
+    const std::string command = platform::read_command_line(process.id);
     const std::vector<std::string_view> words = common::split(command, '\0');
     if (lies_there(words[0])) return true;
     const std::string name = std::filesystem::path(words[0]).filename();

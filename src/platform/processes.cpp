@@ -15,20 +15,6 @@
 namespace platform {
 namespace {
 
-// Another process chooses how long its command line is. Beyond this it counts as none.
-constexpr size_t longest_command = 1 << 20;
-
-std::string read_command(const std::filesystem::path& file) {
-    const Descriptor input(::open(file.c_str(), O_RDONLY | O_CLOEXEC));
-    std::string command;
-    char buffer[4096];
-    for (ssize_t size; (size = ::read(input.get(), buffer, sizeof buffer)) > 0;) {
-        command.append(buffer, static_cast<size_t>(size));
-        if (command.size() > longest_command) return "";
-    }
-    return command;
-}
-
 std::optional<ProcessInfo> read_process(const std::filesystem::path& folder) {
     ProcessInfo process;
     const std::string name = folder.filename();
@@ -41,7 +27,7 @@ std::optional<ProcessInfo> read_process(const std::filesystem::path& folder) {
     if (open == std::string::npos || close == std::string::npos || close + 4 > status.size()) return std::nullopt;
     std::from_chars(status.data() + close + 4, status.data() + status.size(), process.parent);
 
-    std::string command = read_command(folder / "cmdline");
+    std::string command = read_command_line(process.id);
     std::ranges::replace(command, '\0', ' ');
     std::string_view text = common::trim(command);
     if (text.empty()) text = std::string_view(status).substr(open + 1, close - open - 1);
@@ -50,6 +36,18 @@ std::optional<ProcessInfo> read_process(const std::filesystem::path& folder) {
 }
 
 }  // namespace
+
+std::string read_command_line(int id) {
+    const Descriptor input(::open(("/proc/" + std::to_string(id) + "/cmdline").c_str(), O_RDONLY | O_CLOEXEC));
+    constexpr size_t longest = 1 << 20;  // the other process chooses how long it is
+    std::string command;
+    char buffer[4096];
+    for (ssize_t size; (size = ::read(input.get(), buffer, sizeof buffer)) > 0;) {
+        command.append(buffer, static_cast<size_t>(size));
+        if (command.size() > longest) return "";
+    }
+    return command;
+}
 
 std::vector<ProcessInfo> list_processes() {
     std::vector<ProcessInfo> processes;
