@@ -37,18 +37,18 @@ Result<platform::Output> Vault::run(std::vector<std::string> arguments, std::sto
                             .arguments = std::move(arguments),
                             .input = std::move(input),
                             .limit = std::chrono::seconds(15)};
-    const auto command = scripts_.command(question);
-    if (!command)
-        return fail("engine not bundled — the secret vault lives in the Kestrel engine", command.error().kind);
     auto output = scripts_.run(question, std::move(stop));
     if (output) return output;
     const common::Error& error = output.error();
+    if (error.kind == common::ErrorKind::not_found)
+        return fail("engine not bundled — the secret vault lives in the Kestrel engine", error.kind);
     if (error.kind == common::ErrorKind::timed_out)
         return fail("vault CLI exceeded 15s (the vault helper is slow or stuck)", error.kind);
     if (error.kind == common::ErrorKind::stopped) return fail("vault task failed: " + error.text, error.kind);
     constexpr std::string_view not_started = "spawn failed: ";
     if (!error.text.starts_with(not_started)) return fail("vault CLI " + error.text);
-    return fail("failed to spawn the vault CLI (" + command->program + "): " + error.text.substr(not_started.size()));
+    TRY(const platform::Command command, scripts_.command(question));
+    return fail("failed to spawn the vault CLI (" + command.program + "): " + error.text.substr(not_started.size()));
 }
 
 Result<std::vector<std::string>> Vault::names(std::stop_token stop) {
