@@ -17,7 +17,7 @@ using namespace std::chrono_literals;
 using platform::Child, platform::Descriptor;
 
 // Whom the next message goes to.
-struct Sidecar::Newest {
+struct Sidecar::Listener {
     void replace(std::shared_ptr<Child> newer) {
         std::scoped_lock lock(mutex);
         if (child) child->close_input();
@@ -71,7 +71,7 @@ private:
 
 }  // namespace
 
-Sidecar::Sidecar(engine::Engine& engine) : engine_(engine), newest_(std::make_shared<Newest>()) {}
+Sidecar::Sidecar(engine::Engine& engine) : engine_(engine), listener_(std::make_shared<Listener>()) {}
 
 platform::Command Sidecar::command(const std::filesystem::path& script, CoreLaunch core_launch) {
     const auto workspace = engine_.workspace.resolve_workspace_cached();
@@ -108,18 +108,18 @@ common::Result<> Sidecar::spawn_sidecar_supervisor(CoreLaunch core_launch, When 
         return common::fail("engine/sidecar-supervisor.mjs not found (bundled or writable copy)",
                             common::ErrorKind::not_found);
 
-    const auto start = [&host = engine_.host, &tasks = engine_.tasks, newest = newest_,
+    const auto start = [&host = engine_.host, &tasks = engine_.tasks, listener = listener_,
                         command = command(*script, core_launch), when](std::stop_token stop) {
-        if (stop.stop_requested() || (when == When::unless_reachable && newest->is_reachable())) return;
+        if (stop.stop_requested() || (when == When::unless_reachable && listener->is_reachable())) return;
         std::error_code ignored;
         std::filesystem::create_directories(command.output_file.parent_path(), ignored);
         auto started = host.children.start(command, {}, true);
         if (!started) return log("spawn failed: " + started.error().text);
 
         const std::shared_ptr<Child> child = *std::move(started);
-        newest->replace(child);
+        listener->replace(child);
         const auto output = std::make_shared<Output>(command.output_file);
-        tasks.run("sidecar", [&host, newest, child, output](std::stop_token stop) {
+        tasks.run("sidecar", [&host, listener, child, output](std::stop_token stop) {
             std::optional<platform::Exit> exit;
             while (!exit && !stop.stop_requested()) {
                 exit = child->wait(common::TimeLimit(host.clock, 1s, stop).token());
@@ -127,7 +127,7 @@ common::Result<> Sidecar::spawn_sidecar_supervisor(CoreLaunch core_launch, When 
             }
             if (!exit) return;
             output->log_rest();
-            newest->forget(child);
+            listener->forget(child);
             log("exited (code " + exit_code_text(exit->code) + ")");
         });
     };
@@ -140,10 +140,10 @@ common::Result<> Sidecar::spawn_sidecar_supervisor(CoreLaunch core_launch, When 
 Sidecar::SendOutcome Sidecar::cloud_session_message(const std::optional<CloudSessionInfo>& session,
                                                     std::optional<uint64_t> expected_generation) {
     using enum SendOutcome::Kind;
-    std::scoped_lock lock(newest_->mutex);
-    if (expected_generation && *expected_generation != newest_->generation) return {superseded};
-    ++newest_->generation;
-    if (!newest_->child) return {no_sidecar};
+    std::scoped_lock lock(listener_->mutex);
+    if (expected_generation && *expected_generation != listener_->generation) return {superseded};
+    ++listener_->generation;
+    if (!listener_->child) return {no_sidecar};
 
     common::Json::Object message{{"type", "cloud-session"}, {"v", 1}, {"session", nullptr}};
     if (session) {
@@ -151,19 +151,19 @@ Sidecar::SendOutcome Sidecar::cloud_session_message(const std::optional<CloudSes
         if (!session->user_id.empty()) content.set("userId", session->user_id);
         message.set("session", std::move(content));
     }
-    const int pid = newest_->child->id();
+    const int pid = listener_->child->id();
     const common::TimeLimit limit(engine_.host.clock, 5s);
-    if (newest_->child->write(common::write_json(message) + "\n", limit.token()))
+    if (listener_->child->write(common::write_json(message) + "\n", limit.token()))
         return {.kind = sent, .pid = pid, .signed_in = session.has_value()};
 
-    newest_->child->close_input();  // it may have got half a line
-    newest_->child.reset();
+    listener_->child->close_input();  // it may have got half a line
+    listener_->child.reset();
     return {.kind = failed, .pid = pid, .error = limit.passed() ? "it does not read" : "it has closed its input"};
 }
 
 uint64_t Sidecar::sidecar_relay_generation() const {
-    std::scoped_lock lock(newest_->mutex);
-    return newest_->generation;
+    std::scoped_lock lock(listener_->mutex);
+    return listener_->generation;
 }
 
 std::string cloud_session_outcome_text(const std::string& label, const Sidecar::SendOutcome& outcome) {

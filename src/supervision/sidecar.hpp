@@ -44,12 +44,12 @@ public:
     uint64_t sidecar_relay_generation() const;
 
 private:
-    struct Newest;
+    struct Listener;
 
     platform::Command command(const std::filesystem::path& script, CoreLaunch core_launch);
 
     engine::Engine& engine_;
-    const std::shared_ptr<Newest> newest_;  // shared with the tasks, which may end later
+    const std::shared_ptr<Listener> listener_;  // shared with the tasks, which may end later
 };
 
 std::string cloud_session_outcome_text(const std::string& label, const Sidecar::SendOutcome& outcome);
