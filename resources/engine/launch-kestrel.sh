@@ -68,9 +68,12 @@ flock "$run/model-switch.lock" sed -i 's/"pending"/"applied"/' "$workspace/state
 stop_core
 # A server that runs already has an environment of its own; the session gets ours. A core that ends at once stays on the
 # screen until we have read why.
-(close_inherited && on_tmux set-option -g update-environment "$(compgen -e | tr '\n' ' ')" \; \
-    new-session -d -s "$session" -c "$engine/kestrel" -x 120 -y 40 "${command[@]}" \; \
-    source-file "$engine/tmux.conf" \; \
+# Of a path that is told to it, tmux takes "[" and "#" for more than themselves.
+settings_file=$(sed 's/[][*?\\]/\\&/g' <<<"$engine/tmux.conf")
+(close_inherited && cd "$engine/kestrel" &&
+    on_tmux set-option -g update-environment "$(compgen -e | tr '\n' ' ')" \; \
+    new-session -d -s "$session" -x 120 -y 40 "${command[@]}" \; \
+    source-file "$settings_file" \; \
     set-option -w remain-on-exit on \; set-option -gu update-environment) ||
     refuse 9 "tmux could not start the core's session"
 for ((tenths = 1; tenths <= 100; ++tenths)); do
