@@ -24,9 +24,16 @@ export function runScript(name, ...args) {
     });
 }
 
+// False when that fails: the disk may be full, and has room again later.
 export function replaceFile(path, text) {
-    writeFileSync(path + ".new", text, { mode: 0o600 });
-    renameSync(path + ".new", path);
+    try {
+        writeFileSync(path + ".new", text, { mode: 0o600 });
+        renameSync(path + ".new", path);
+        return true;
+    } catch (error) {
+        console.log(`not written: ${error.message}`);
+        return false;
+    }
 }
 
 // What the control script says of each service: [{ id, name, pid, status }].

@@ -48,10 +48,10 @@ async function becomeTheOnlyOne() {
         if (newest && newest.pid !== process.pid) process.exit(0);
         // Also before the others end, or the engine would look dead for a moment.
         replaceFile(pidFile + ".json", JSON.stringify({ v: 1, pid: process.pid, entry: process.argv[1] }));
-        replaceFile(pidFile, `${process.pid}\n`);
-        if (!others.length) return;
+        const isKnown = replaceFile(pidFile, `${process.pid}\n`);
+        if (!others.length && isKnown) return;
         for (const { pid } of others) end(pid, attempt < 50 ? "SIGTERM" : "SIGKILL");
-        await sleep(100);
+        await sleep(others.length ? 100 : 5000);
     }
 }
 
