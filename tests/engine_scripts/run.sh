@@ -63,6 +63,9 @@ kill -USR1 "$gateway"
 check "a status that cannot be written" becomes grep "is tried again" "$data/workspace/logs/gateway.log"
 rmdir "$state/gateway-status.json.new"
 check "… does not end the gateway" is gateway_pid "$gateway"
+mkdir "$state/supervisor-status.json.new"
+check "… nor the supervisor" timeout 20 grep -m 1 "not written: .*supervisor-status" <&"${supervisor[0]}"
+rmdir "$state/supervisor-status.json.new"
 
 tmux -S "$data/run/tmux.sock" display-message -p '#{pid}' | xargs kill -STOP
 check "a restart replaces a tmux that hangs" gives 0 "the core was started with Claude Code" control restart-core
@@ -153,12 +156,13 @@ check "everything stops" control stop
 far=$HOME/$(printf '%0100d' 0)
 "$here/stand_in_cli.sh" "$far" claude
 export KESTREL_APP_SUPPORT=$far
-check "a core starts in a folder with a long path" gives 0 "the core was started with Claude Code" launch
+ln -s "$engine" "$HOME/[odd] #S" && engine="$HOME/[odd] #S"
+check "a core starts in folders with a long path and an odd name" gives 0 "the core was started with Claude Code" launch
 check "… and is found" is availability online
 rm "$(dirname "$("$engine/kestrel/scripts/kestrel-config.sh" tmux-socket)")"
 check "… also when its short path was cleaned away" is availability online
 check "… and stops" control stop
 rm "$(dirname "$("$engine/kestrel/scripts/kestrel-config.sh" tmux-socket)")"
-check "the engine's copy has no compiled Python" test -z "$(find "$engine" -name __pycache__)"
+check "the engine's copy has no compiled Python" test -z "$(find -H "$engine" -name __pycache__)"
 check "… and nothing is left over" becomes nothing_runs
 exit "$((failures > 0))"
