@@ -81,5 +81,6 @@ int main(int count, char** arguments) {
     const auto code = run(arguments[0], {arguments + 1, arguments + count});
     if (code) return *code;
     common::print_error(code.error().text);
+    shell::gtk::show_last_words(std::string(app::product_name) + " can't start", code.error().text);
     return 1;
 }

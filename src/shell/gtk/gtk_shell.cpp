@@ -449,12 +449,7 @@ void explain_fatal_error(const char* domain, GLogLevelFlags level, const char* m
     const std::string name = g_get_application_name();
     const std::string advice = "The sandbox of its pages needs the programs bwrap and xdg-dbus-proxy.";
     common::print_error(name + " can't show its window: " + message + ". " + advice);
-    if (getpid() == gettid()) {
-        GtkWidget* dialog = gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE,
-                                                   "%s", (name + " can't show its window").c_str());
-        gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s\n\n%s", message, advice.c_str());
-        gtk_dialog_run(GTK_DIALOG(dialog));
-    }
+    if (getpid() == gettid()) show_last_words(name + " can't show its window", message + ("\n\n" + advice));
     _exit(1);
 }
 
@@ -469,6 +464,14 @@ void set_icon(const std::filesystem::path& folder) {
 }
 
 }  // namespace
+
+void show_last_words(const std::string& title, const std::string& text) {
+    if (!gtk_init_check(nullptr, nullptr)) return;
+    GtkWidget* dialog =
+        gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE, "%s", title.c_str());
+    gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", text.c_str());
+    gtk_dialog_run(GTK_DIALOG(dialog));
+}
 
 common::Result<std::unique_ptr<Shell>> make_gtk_shell(GtkShellOptions options, platform::Children& children) {
     auto sandboxed = std::async(std::launch::async, sandbox_works, std::ref(children));  // while GTK starts

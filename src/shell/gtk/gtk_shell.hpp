@@ -33,4 +33,7 @@ struct GtkShellOptions {
 // Called on the main thread, which runs and destroys the shell. Fails without a display. `children` is used only here.
 common::Result<std::unique_ptr<Shell>> make_gtk_shell(GtkShellOptions options, platform::Children& children);
 
+// For a program that ends before it has a shell. Returns when the user has read it, at once without a display.
+void show_last_words(const std::string& title, const std::string& text);
+
 }  // namespace shell::gtk
