@@ -93,9 +93,15 @@ bool EngineLaunch::prepare_engine(Cause cause, std::stop_token stop) {
     };
 
     // A core that was started just now runs from the copy as it is.
-    if (cause != Cause::core_started)
-        if (const auto outcome = refresh_engine_copy(stop); !outcome)
-            return give_up(outcome.error().text + " — running chat-only", outcome.error());
+    while (cause != Cause::core_started) {
+        const auto outcome = refresh_engine_copy(stop);
+        if (outcome) break;
+        give_up(outcome.error().text + " — running chat-only", outcome.error());
+        if (stop.stop_requested()) return false;
+        engine_.core_state.set_core_prereq_reason(engine_.preferences.core_runtime(), "engine-not-installed");
+        if (!engine_.host.clock.sleep(1min, stop)) return false;  // a full disk has room again later
+        engine_.core_state.clear_core_prereq_reason();
+    }
     engine_.boot.set_phase("HOST git-bash");
     const auto bash = engine_.bash.ensure_git_bash();
     log(bash ? "bash is " + bash->native() : "no bash: " + bash.error().text);

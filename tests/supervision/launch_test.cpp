@@ -142,6 +142,16 @@ TEST_F(LaunchTest, SaysWhyThereIsNoCore) {
     }
 }
 
+TEST_F(LaunchTest, AnEngineThatCannotBeCopiedIsTriedAgain) {
+    put_cli("claude");
+    write(layout.engine_dir(), "in the way, as a full disk is");
+    const std::jthread start([&](std::stop_token stop) { launch.launch_packaged_engine(stop); });
+    ASSERT_TRUE(becomes_true([&] { return status().starts_with("script-missing: engine copy") && is_pausing(); }));
+    std::filesystem::remove(layout.engine_dir());
+    host.clock.advance(1min);
+    EXPECT_TRUE(status_becomes("agent-online: "));
+}
+
 TEST_F(LaunchTest, ALauncherThatFailsOnceIsTriedAgain) {
     put_cli("claude");
     write(folder / "launcher", "rm launcher; touch launcher; exit 75");
