@@ -59,9 +59,8 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
     if (!start_.removed_environment.empty())
         common::print_error("env-scrub: stripped inherited session env: " +
                             common::join(start_.removed_environment, ","));
-    // The agent's CLIs open pages with it. A program that started us again has told already which one is the user's.
-    if (!host.environment.get("QUILL_USERS_BROWSER"))
-        host.environment.set("QUILL_USERS_BROWSER", host.environment.get_or("BROWSER", ""));
+    // The agent's CLIs open pages with it.
+    host.environment.set("QUILL_USERS_BROWSER", host.environment.get_or("BROWSER", ""));
     host.environment.set("BROWSER", start_.resources / "open-in-browser");
     fill_table();
 }
