@@ -12,7 +12,6 @@
 #include "common/bug.hpp"
 #include "common/text.hpp"
 #include "platform/descriptor.hpp"
-#include "platform/folders.hpp"
 
 namespace platform {
 namespace {
@@ -175,16 +174,16 @@ Result<> GioDesktop::notify(const std::string& title, const std::string& body, s
     }
     GVariantBuilder hints;
     g_variant_builder_init(&hints, G_VARIANT_TYPE("a{sv}"));
-    const std::string identifier(application_identifier);
-    g_variant_builder_add(&hints, "{sv}", "desktop-entry", g_variant_new_string(identifier.c_str()));
+    g_variant_builder_add(&hints, "{sv}", "desktop-entry", g_variant_new_string("quill"));  // has name and icon
     constexpr guint32 replaces_none = 0;
     constexpr gint32 default_duration = -1;
-    const char* const actions[] = {"default", "Open", nullptr};  // a click on the notification itself
+    const char* const click[] = {"default", "Open", nullptr};  // on the notification itself
+    const char* const* actions = on_click ? click : click + 2;
     const auto show = [&]() -> Result<uint32_t> {
-        TRY(const Variant answer, call(notifications, "Notify",
-                                       g_variant_new("(susss^asa{sv}i)", application_name_.c_str(), replaces_none, "",
-                                                     common::to_utf8(title).c_str(), text.c_str(),
-                                                     on_click ? actions : actions + 2, &hints, default_duration)));
+        TRY(const Variant answer,
+            call(notifications, "Notify",
+                 g_variant_new("(susss^asa{sv}i)", application_name_.c_str(), replaces_none, "",
+                               common::to_utf8(title).c_str(), text.c_str(), actions, &hints, default_duration)));
         uint32_t number = 0;
         if (g_variant_is_of_type(answer.get(), G_VARIANT_TYPE("(u)"))) g_variant_get(answer.get(), "(u)", &number);
         return number;

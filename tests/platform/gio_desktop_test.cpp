@@ -151,7 +151,7 @@ TEST_F(GioDesktopTest, EscapesNotificationsOnlyForDesktopsThatReadMarkup) {
         const auto shown = desktop_.notify("T & t", "a <b> & c\xff", {});
         ASSERT_TRUE(shown) << shown.error().text;
         EXPECT_EQ(notifications.last_call(), "Notify('Sender', 0, '', 'T & t', '" + std::string(body) +
-                                                 "', [], {'desktop-entry': <'tessel.wyf.app'>}, -1)");
+                                                 "', [], {'desktop-entry': <'quill'>}, -1)");
     }
 }
 
@@ -161,6 +161,7 @@ TEST_F(GioDesktopTest, HearsOneClickOnANotificationUntilItCloses) {
         auto clicked = std::make_shared<std::promise<void>>();
         auto outcome = clicked->get_future();
         ASSERT_TRUE(desktop_.notify("T", "t", [clicked = std::move(clicked)] { clicked->set_value(); }));
+        EXPECT_TRUE(notifications.last_call().contains("['default', 'Open']")) << notifications.last_call();
         notifications.tell("ActionInvoked", "(uint32 8, 'default')");
         if (closes_first) notifications.tell("NotificationClosed", "(uint32 7, uint32 1)");
         for (int count = 0; count < 2; ++count) notifications.tell("ActionInvoked", "(uint32 7, 'default')");
