@@ -10,7 +10,7 @@ unset XDG_DATA_HOME KESTREL_WORKSPACE_DIR KESTREL_TMUX_SOCKET KESTREL_PY TMUX
 unset ANTHROPIC_API_KEY CLAUDE_CONFIG_DIR CODEX_HOME
 data=$HOME/.local/share/tessel.wyf.app engine=$HOME/.local/share/tessel.wyf.app/engine
 state=$data/workspace/state
-export KESTREL_APP_SUPPORT=$data KESTREL_API_PORT=0 KESTREL_SHARED_TMUX_SOCKET=$HOME/shared.sock
+export KESTREL_APP_SUPPORT=$data KESTREL_API_PORT=0 KESTREL_DASHBOARD_PORT=0 KESTREL_SHARED_TMUX_SOCKET=$HOME/shared.sock
 export PATH=$engine/bin:$engine/runtime/node/bin:$engine/runtime/python/bin:$PATH
 failures=0
 clean_up() {

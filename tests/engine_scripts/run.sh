@@ -70,6 +70,16 @@ rmdir "$state/supervisor-status.json.new"
 tmux -S "$data/run/tmux.sock" display-message -p '#{pid}' | xargs kill -STOP
 check "a restart replaces a tmux that hangs" gives 0 "the core was started with Claude Code" control restart-core
 
+dashboard() { # text that its page has soon
+    local port
+    port=$(grep -o '"dashboard_port": [0-9]*' "$state/gateway-status.json" | cut -d ' ' -f 2)
+    becomes eval "curl -s http://127.0.0.1:$port | grep -q '$1'"
+}
+check "the dashboard tells how the services are" dashboard "<td>Gateway</td><td>running</td>"
+check "… and that the loop runs" dashboard "<p>Running</p>"
+echo 2099-01-01T00:00:00Z >"$state/loop-paused-until.sentinel"
+check "… or is paused" dashboard "<p>Paused</p>"
+
 core=$(status core_pid) gateway=$(status gateway_pid)
 kill -KILL "$core" "$gateway" "$supervisor_id"
 wait "$supervisor_id" 2>/dev/null

@@ -5,7 +5,7 @@ alive. It carries no messages. Where no relay is set up there is nothing to wait
 and token are read when it starts.
 
 The API listens on 127.0.0.1, port 7843 or KESTREL_API_PORT (0: a free one; the status names it), and wants the token in
-WORKSPACE/state/agent-api.token.
+WORKSPACE/state/agent-api.token. Beside it stands the page of dashboard.py.
 """
 
 import fcntl
@@ -27,6 +27,7 @@ from pathlib import Path
 from urllib.parse import urlsplit
 
 sys.path.insert(0, str(Path(__file__).absolute().parents[1]))
+from src import dashboard  # noqa: E402
 from src.kestrel_config import data_dir, resolve_workspace  # noqa: E402
 
 STATE = resolve_workspace() / "state"
@@ -158,12 +159,12 @@ def tell(line):
         print(line, flush=True)
 
 
-def serve_api():
+def serve(what, port, handler):
     """The port; none while another program has it."""
     try:
-        server = Server(("127.0.0.1", int(os.environ.get("KESTREL_API_PORT") or 7843)), Api)
+        server = Server(("127.0.0.1", port), handler)
     except OSError as error:
-        tell(f"no local API: {error}")
+        tell(f"no {what}: {error}")
         return None
     threading.Thread(target=server.serve_forever, daemon=True).start()
     return server.server_port
@@ -174,9 +175,10 @@ def main():
     signal.pthread_sigmask(signal.SIG_BLOCK, {signal.SIGUSR1})  # we wait for it
     lock = become_the_only_one()  # noqa: F841, held until the end
     relay = read_relay()
-    port, last_ok, next_check = None, 0, 0
+    port, dashboard_port, last_ok, next_check = None, None, 0, 0
     while True:
-        port = port or serve_api()
+        port = port or serve("local API", int(os.environ.get("KESTREL_API_PORT") or 7843), Api)
+        dashboard_port = dashboard_port or serve("dashboard", dashboard.PORT, dashboard.Dashboard)
         if time.monotonic() >= next_check:
             error = check(relay)
             last_ok = last_ok if error else int(time.time())
@@ -186,6 +188,7 @@ def main():
             server = urlsplit(relay[0]).hostname
             Api.connections = [{"server": server, "primary": True, "running": True, "state": state}]
         status = {"connected": not error, "error": error or "", "last_ok_ts": last_ok, "state": state, "api_port": port}
+        status["dashboard_port"] = dashboard_port
         pause = max(0, next_check - time.monotonic())
         try:
             if port:
