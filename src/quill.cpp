@@ -3,6 +3,8 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <cstring>
+#include <span>
 
 #include "app/context/assets.hpp"
 #include "app/context/product.hpp"
@@ -64,12 +66,18 @@ common::Result<int> run(const std::string& path, const std::vector<std::string>&
                                                       .schemes = {{"app", find_page}}},
                                                      host.children));
     const auto start_again = [&]() -> common::Result<> {
-        CHECK(host.children.start({.program = path, .arguments = arguments}, {}));
+        std::vector<std::string> others = arguments;  // a link has been followed
+        std::erase_if(others, [](const std::string& argument) { return app::is_deep_link(argument, {}); });
+        CHECK(host.children.start({.program = path, .arguments = others}, {}));
         return {};
     };
-    app::Program program(
-        host, *shell, {},
-        {.removed_environment = removed_environment, .resources = resources, .start_again = start_again});
+    const auto shortcuts = platform::find_desktop_shortcuts(host.environment);
+    app::Program program(host, *shell, {},
+                         {.removed_environment = removed_environment,
+                          .resources = resources,
+                          .arguments = arguments,
+                          .shortcuts = shortcuts.get(),
+                          .start_again = start_again});
     instance->listen([&](const app::Start& start) { return program.second_start(start); });
     // Nothing that still runs is worth waiting for: every document is replaced whole.
     _exit(program.run());
@@ -78,7 +86,11 @@ common::Result<int> run(const std::string& path, const std::vector<std::string>&
 }  // namespace
 
 int main(int count, char** arguments) {
-    const auto code = run(arguments[0], {arguments + 1, arguments + count});
+    const std::vector<std::string> copy(arguments + 1, arguments + count);
+    // Every user can read what a program was started with, and a link may hold a token.
+    for (char* argument : std::span(arguments + 1, arguments + count))
+        if (app::is_deep_link(argument, {})) std::fill_n(argument, strlen(argument), '\0');
+    const auto code = run(arguments[0], copy);
     if (code) return *code;
     common::print_error(code.error().text);
     shell::gtk::show_last_words(std::string(app::product_name) + " can't start", code.error().text);

@@ -2,7 +2,8 @@
 //
 //     quill-headless [--settings FILE]
 //
-// FILE holds a JSON object. It replaces built-in addresses and, as "web_config", the pages' config.json.
+// FILE holds a JSON object. It replaces built-in addresses and, as "web_config", the pages' config.json;
+// "held_shortcuts" are another program's, such as "alt+shift+V".
 
 #include <fcntl.h>
 #include <spawn.h>
@@ -16,12 +17,14 @@
 #include "common/print.hpp"
 #include "platform/files.hpp"
 #include "shell/headless/headless_shell.hpp"
+#include "shell/headless/headless_shortcuts.hpp"
 
 namespace {
 
 struct Settings {
     state::Addresses addresses;
     common::Json web_config = app::read_web_config();
+    std::vector<std::string> held_shortcuts = {};  // by another program, at the start
 };
 
 common::Result<Settings> read_settings(const std::vector<std::string>& arguments) {
@@ -37,6 +40,7 @@ common::Result<Settings> read_settings(const std::vector<std::string>& arguments
         for (const common::Json::Member& change : changes->members()) all.as_object()->set(change.name, change.value);
     TRY(settings.addresses, common::decode<state::Addresses>(all));
     if (!json["web_config"].is_null()) settings.web_config = json["web_config"];
+    settings.held_shortcuts = common::decode_leniently<std::vector<std::string>>(json["held_shortcuts"]);
     return settings;
 }
 
@@ -69,10 +73,12 @@ common::Result<End> run(const std::vector<std::string>& arguments) {
         shell.write(common::Json::Object{{"ready", true}, {"ui", program.page_origin()}});
     };
     bool start_again = false;
+    shell::HeadlessShortcuts shortcuts(settings.held_shortcuts);
     app::Program program(host, shell, settings.addresses,
                          {.removed_environment = removed_environment,
                           .resources = app::find_resources(),
                           .web_config = settings.web_config,
+                          .shortcuts = &shortcuts,
                           .watch_events = write_event,
                           .on_ready = write_ready,
                           .start_again = [&]() -> common::Result<> {
@@ -89,6 +95,8 @@ common::Result<End> run(const std::vector<std::string>& arguments) {
     shell.on("panic", [&](const common::Json& order) {
         failing.run("panic", [text = order["text"].text_or("")](std::stop_token) { common::bug(text); });
     });
+    shell.on("press", [&](const common::Json& order) { shortcuts.press(order["shortcut"].text_or("")); });
+    shell.on("free", [&](const common::Json& order) { shortcuts.free(order["shortcut"].text_or("")); });
     const int code = program.run();
     return End{code, start_again};
 }

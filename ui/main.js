@@ -1,14 +1,17 @@
-// The agent: its terminal, and beside it a few words about how it is. frame.js shows the settings.
+// The agent: its terminal, and beside it a few words about how it is. frame.js shows the settings. A small window of its
+// own, the glance, has only the words.
 
 import { describeAgent, listFacts } from "./agent_state.js";
 import { ask } from "./elements.js";
 import { startFrame } from "./frame.js";
+import { showRecordingBar } from "./recording_bar.js";
 import { AgentTerminal } from "./terminal.js";
 
 const element = (id) => document.getElementById(id);
 const pollingPause = 3_000;
 const longestAnswer = 30_000;
 const unseen = "Your agent can't be seen just now";
+const isGlance = location.hash.startsWith("#/glance");
 const choiceKey = "quill.runtime"; // remembers that the agent has been set up
 
 let terminal; // once the agent has run
@@ -51,10 +54,11 @@ function show(id, text) {
 const showProblem = (problem) => show("problem", String(problem));
 
 function showFact([name, text, place]) {
-  const [term, value, words] = ["dt", "dd", place ? "a" : "span"].map((tag) => document.createElement(tag));
+  const isLink = place && !isGlance;
+  const [term, value, words] = ["dt", "dd", isLink ? "a" : "span"].map((tag) => document.createElement(tag));
   term.textContent = name;
   words.textContent = text;
-  if (place) words.href = `#/${place}`;
+  if (isLink) words.href = `#/${place}`;
   value.append(words);
   return [term, value];
 }
@@ -83,6 +87,7 @@ async function showAgent() {
   if (status.claude_authed !== undefined) last.installed = now;
   const since = Object.fromEntries(Object.entries(last).map(([name, time]) => [name, now - time]));
   showWords(describeAgent(status, since, localStorage.getItem(choiceKey) !== null), listFacts(status));
+  if (isGlance) return;
 
   element("agent").hidden = !isRunning;
   element("restart").hidden = !isRunning || status.core_kind !== "bundled";
@@ -124,18 +129,32 @@ function changeSides(event) {
   else focusAgent();
 }
 
-if (window.wyf) {
+function watchAgent() {
   wyf.invoke("webview_log", { kind: "boot" }).catch(() => {});
   element("next-step").addEventListener("click", ({ target }) => act(target, actions[target.value][1]));
-  element("restart").addEventListener("click", restart);
-  document.addEventListener("keydown", changeSides);
   document.addEventListener("visibilitychange", refresh);
   addEventListener("wyf-reconnected", refresh); // events may have been lost
   for (const event of ["core-no-agent", "core-recover-exhausted", "core-recovered", "core-terminal-exit"])
     wyf.listen(event, refresh);
   setInterval(refresh, pollingPause);
   refresh();
+}
+
+function startGlance() {
+  document.querySelector("footer").hidden = true;
+  addEventListener("keydown", ({ key }) => key === "Escape" && wyf.invoke("plugin:window|hide"));
+}
+
+function startHome() {
+  element("restart").addEventListener("click", restart);
+  document.addEventListener("keydown", changeSides);
   startFrame(focusAgent);
-} else {
-  showProblem("This page works only in the program's own window.");
+}
+
+if (!window.wyf) showProblem("This page works only in the program's own window.");
+else if (location.hash.startsWith("#/recording-bar")) showRecordingBar();
+else {
+  watchAgent();
+  if (isGlance) startGlance();
+  else startHome();
 }

@@ -2,11 +2,13 @@
 
 #include "app/context/product.hpp"
 #include "app/operations/operations.hpp"
+#include "app/system_commands.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "health/feedback_preferences.hpp"
 #include "logging/log_commands.hpp"
 #include "platform/files.hpp"
+#include "state/agent_activation.hpp"
 #include "state/login_shell_profile.hpp"
 
 namespace app {
@@ -28,6 +30,10 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       window_memory_(host.clock, host.folders, shell),
       navigation_(
           addresses_, [](const common::Url&) { return false; }, host.desktop, tasks_),
+      windows_(shell, navigation_, addresses_, [this] { return page_origin(); }),
+      deep_links_(addresses_, events_, [this] { windows_.show_main(); }),
+      notifications_(host.desktop, events_, [this] { windows_.show_main(); }),
+      hotkeys_(host, tasks_, start_.shortcuts, hotkey_actions()),
       user_files_(host),
       ui_server_(UiServer::start(host.clock, addresses_.ui_port)),
       engine_{.host = host,
@@ -42,7 +48,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                        .show_first_run_notice = [this] { show_first_run_notice(); },
                        .hide_first_run_notice = [this] { first_run_notice_.stop(); }}),
       menus_(engine_, agent_.supervision, agent_.model_switch, shell,
-             {.show_window = [this] { show_main_window(); },
+             {.show_window = [this] { windows_.show_main(); },
               .reload_window = [this] { recovery_.reload_main_webview("menu-reload"); },
               .close_window = [this] { on_window_event("main", shell::WindowEvent::close_requested); },
               .restart = [this] { relaunch(); },
@@ -52,7 +58,9 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                       supervision::show_keep_running_note(host_);
                       quit(0, supervision::EngineStop::AtQuit::keep_engine);
                   },
-              .agent_changed = [this] { agent_.status_hub.reset(); }}),
+              .agent_changed = [this] { agent_.status_hub.reset(); },
+              .open_dashboard = [this](const std::string& route) { return windows_.open_dashboard(route); },
+              .shortcut = [this](std::string_view action) { return hotkeys_.keys_of(action); }}),
       dispatcher_(table_, {.local_ui = page_origin()}, tasks_) {
     if (const auto outcome = platform::make_private_folder(host.folders.app_data_dir()); !outcome)
         common::print_error("data folder: " + outcome.error().text);
@@ -71,21 +79,42 @@ Program::~Program() {
     tasks_.join();
 }
 
+std::vector<HotkeyAction> Program::hotkey_actions() {
+    const auto emit = [this](const std::string& event) { return [=, this] { events_.emit(event, {}); }; };
+    const auto toggle_glance = [this] {
+        tasks_.run_in_order("glance", "glance", [this](std::stop_token) { windows_.toggle_glance(); });
+    };
+    return {
+        {.name = "glance", .standard = "alt+shift+space", .run = toggle_glance, .fixed = true},
+        {.name = "toggle_voice", .standard = "alt+shift+V", .run = emit("hotkey-toggle-voice")},
+        {.name = "toggle_mute", .standard = "alt+shift+M", .run = emit("hotkey-toggle-mute")},
+    };
+}
+
 std::string Program::page_origin() const {
     return "http://localhost:" + std::to_string(ui_server_ ? (*ui_server_)->port() : addresses_.ui_port);
 }
 
 void Program::fill_table() {
     logging::add_commands(table_, ui_log_, host_);
+    add_commands(table_, windows_);
+    add_commands(table_, hotkeys_);
+    add_system_commands(table_, host_, windows_);
     agent_.add_commands(table_);
     health::add_feedback_commands(table_, engine_);
     health::add_diagnostics_commands(table_, diagnostics_);
+    table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });
     table_.add("login_path_edits", {}, [this] { return state::query_login_path_profiles(host_.environment); });
     table_.add(
         "native_crash_opt_out", {"optOut"}, [this](bool opt_out) { return crash_reports_.set_opt_out(opt_out); },
         "crash reports");
 
     table_.add("app_relaunch", {}, [this] { relaunch(); });
+    using Text = std::optional<std::string>;
+    table_.add("notify_native", {"title", "body", "roomId", "eventId"},
+               [this](const std::string& title, const std::string& body, const Text& room, const Text& event) {
+                   return notifications_.send(title, body, {room, event});
+               });
 
     add_product_operations(table_, shell_.version());
     add_clipboard_operations(table_, shell_);
@@ -94,7 +123,9 @@ void Program::fill_table() {
     add_file_operations(table_, user_files_);
     add_opener_operations(table_, host_.desktop);
     add_path_operations(table_, host_);
-    add_deep_link_operations(table_, [] { return std::nullopt; });
+    add_deep_link_operations(table_, [this] { return deep_links_.current(); });
+    add_notification_operations(table_, notifications_);
+    add_shortcut_operations(table_, tasks_, start_.shortcuts);
     add_window_operations(table_, shell_, [this](const std::string& label) {
         on_window_event(label, shell::WindowEvent::close_requested);
     });
@@ -119,6 +150,8 @@ int Program::run() {
         .on_page_load =
             [this](const std::string& label, shell::PageLoad load) {
                 if (load == shell::PageLoad::started) user_files_.close_all(label);
+                if (load == shell::PageLoad::started && label == "main")
+                    tasks_.run("recording-bar", [this](std::stop_token) { windows_.hide_recording_bar(); });
                 if (load == shell::PageLoad::finished && label == "main") page_loaded_.notify();
                 agent_.viewer.on_page_load(label, load);
             },
@@ -150,7 +183,10 @@ void Program::tell_of_download(const shell::Download& download) {
 }
 
 void Program::on_window_event(const std::string& label, shell::WindowEvent event) {
-    if (event == shell::WindowEvent::destroyed) user_files_.close_all(label);
+    if (event == shell::WindowEvent::destroyed) {
+        user_files_.close_all(label);
+        if (label == "main") windows_.hide_recording_bar();
+    }
     if (event != shell::WindowEvent::close_requested) return;
     window_memory_.save();
     if (label != "main") {
@@ -163,15 +199,11 @@ void Program::on_window_event(const std::string& label, shell::WindowEvent event
                         (has_tray ? "hidden to the tray" : "minimized, for there is no tray"));
 }
 
-void Program::show_main_window() {
-    for (const auto action : {shell::WindowAction::show, shell::WindowAction::unminimize, shell::WindowAction::focus})
-        (void)shell_.act("main", action);
-}
-
-bool Program::second_start(const app::Start&) {
+bool Program::second_start(const app::Start& start) {
     if (quitting_) return false;
+    deep_links_.open(start.arguments);
     if (!shell_.state("main")) return true;
-    show_main_window();
+    windows_.show_main();
     common::print_error("window: started again; main window shown");
     return true;
 }
@@ -182,6 +214,8 @@ void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     window_memory_.save();
     tasks_.request_stop();  // what a page has asked for may be about to start the core
     engine_.config.request_stop();
+    // The engine's end takes seconds, in which they would do nothing.
+    if (start_.shortcuts) start_.shortcuts->release_all();
     agent_.supervision.stop.leave_engine(engine);
     host_.children.end_runs(common::TimeLimit(host_.clock, 2s).token());
     if (engine == supervision::EngineStop::AtQuit::restart_program && start_.start_again)

@@ -9,13 +9,17 @@
 
 #include "app/agent.hpp"
 #include "app/context/assets.hpp"
+#include "app/deep_links.hpp"
+#include "app/hotkeys.hpp"
 #include "app/navigation.hpp"
+#include "app/operations/notifications.hpp"
 #include "app/operations/user_files.hpp"
 #include "app/single_instance.hpp"
 #include "app/tray/menus.hpp"
 #include "app/ui_server.hpp"
 #include "app/webview_recovery.hpp"
 #include "app/window_memory.hpp"
+#include "app/windows.hpp"
 #include "commands/dispatcher.hpp"
 #include "common/newest.hpp"
 #include "common/tasks.hpp"
@@ -40,6 +44,8 @@ public:
         std::vector<std::string> removed_environment;
         std::filesystem::path resources;  // the program's read-only files
         common::Json web_config = read_web_config();
+        std::vector<std::string> arguments = {};
+        platform::Shortcuts* shortcuts = nullptr;  // none where the desktop has none
         shell::Events::Watch watch_events = {};
         std::function<void(const Program&)> on_ready = {};  // the main window is there
         // Starts the program again as this time. The new one waits until this one has ended.
@@ -60,11 +66,12 @@ private:
     common::Result<> set_up(std::stop_token stop);
     common::Result<> show_start_up_error(const common::Error& error, std::stop_token stop);
     common::Result<> open_main_window();
+    std::optional<std::filesystem::path> find_workspace_soon(std::stop_token stop);
     void wait_for_page(std::stop_token stop);
     void fill_table();
+    std::vector<HotkeyAction> hotkey_actions();
 
     void on_window_event(const std::string& label, shell::WindowEvent event);
-    void show_main_window();
     void quit(int code, supervision::EngineStop::AtQuit engine);
     void show_first_run_notice();
     void open_first_run_notice();
@@ -85,6 +92,10 @@ private:
     WebviewRecovery recovery_;
     WindowMemory window_memory_;
     Navigation navigation_;
+    Windows windows_;
+    DeepLinks deep_links_;
+    Notifications notifications_;
+    Hotkeys hotkeys_;
     UserFiles user_files_;
     const common::Result<std::unique_ptr<UiServer>> ui_server_;
     engine::Engine engine_;

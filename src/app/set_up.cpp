@@ -15,13 +15,31 @@ using namespace std::chrono_literals;
 common::Result<> Program::set_up(std::stop_token stop) {
     if (!ui_server_) return show_start_up_error(ui_server_.error(), stop);
     engine_.network.warm_up();
+    deep_links_.open(start_.arguments);
     CHECK(open_main_window());
+    boot_.set_phase("HOST hotkeys");
+    hotkeys_.load(find_workspace_soon(stop));
     menus_.start();
     boot_.set_host_status("ready");
     if (start_.on_ready) start_.on_ready(*this);
     wait_for_page(stop);
     agent_.start();
     return {};
+}
+
+// The engine's script that knows it may hang for half a minute, and until then the person has no keys.
+std::optional<std::filesystem::path> Program::find_workspace_soon(std::stop_token stop) {
+    struct Answer {
+        std::optional<std::filesystem::path> workspace;
+        common::Signal given;
+    };
+    const auto answer = std::make_shared<Answer>();
+    tasks_.run("workspace", [this, answer](std::stop_token) {
+        answer->workspace = engine_.workspace.resolve_workspace_cached();
+        answer->given.notify();
+    });
+    const common::TimeLimit limit(host_.clock, 5s, stop);
+    return answer->given.wait(limit.token()) ? answer->workspace : std::nullopt;
 }
 
 // The engine's launch would take the processor from a page that is being drawn.

@@ -78,6 +78,8 @@ protected:
         add_deep_link_operations(table, [] { return std::nullopt; });
         add_dialog_operations(table, shell);
         add_event_operations(table, events);
+        add_notification_operations(table, notifications);
+        add_shortcut_operations(table, tasks, nullptr);
         add_file_operations(table, files);
         add_opener_operations(table, desktop);
         add_path_operations(table, host);
@@ -123,6 +125,7 @@ protected:
     AnsweringShell shell;
     common::Tasks tasks;
     shell::Events events{tasks};
+    Notifications notifications{desktop, events, [] {}};
     UserFiles files{host};
     commands::Table table;
     std::vector<std::string> closing;

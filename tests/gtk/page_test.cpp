@@ -24,9 +24,9 @@ constexpr const char* eyes_and_hands = R"(
 
 class OwnPage : public GtkShell {
 protected:
-    void open_page() {
+    void open_page(const std::string& place = "") {
         spec_.start_script = eyes_and_hands;
-        spec_.url = "http://localhost:" + std::to_string((*pages_)->port());
+        spec_.url = "http://localhost:" + std::to_string((*pages_)->port()) + place;
         spec_.size = {1000, 700};
         ASSERT_TRUE(the_shell->open_window(spec_));
     }
@@ -171,6 +171,15 @@ TEST_F(OwnPage, AsksBeforeItEndsAConversation) {
     }
     answer("restart_core");
     EXPECT_EQ(calls_["restart_core"], 1);
+}
+
+TEST_F(OwnPage, HasOnlyWordsInTheGlance) {
+    answers_["console_status"] = running;
+    open_page("/#/glance/");
+    EXPECT_FALSE(words_with("Your agent is running").contains("Settings"));
+    emit("key", Json::Object{{"key", "Escape"}});
+    take("plugin:window|hide");
+    EXPECT_EQ(calls_["core_terminal_attach"], 0);
 }
 
 TEST_F(OwnPage, KeepsItsSettingsUsableWhateverTheProgramDoes) {

@@ -7,9 +7,11 @@
 #include <string>
 #include <vector>
 
+#include "app/operations/notifications.hpp"
 #include "app/operations/user_files.hpp"
 #include "commands/table.hpp"
 #include "platform/host.hpp"
+#include "platform/shortcuts.hpp"
 #include "shell/events.hpp"
 #include "shell/shell.hpp"
 
@@ -21,8 +23,11 @@ void add_clipboard_operations(commands::Table& table, shell::Shell& shell);
 void add_dialog_operations(commands::Table& table, shell::Shell& shell);
 void add_event_operations(commands::Table& table, shell::Events& events);
 void add_file_operations(commands::Table& table, UserFiles& files);
+void add_notification_operations(commands::Table& table, Notifications& notifications);
 void add_opener_operations(commands::Table& table, platform::Desktop& desktop);
 void add_path_operations(commands::Table& table, const platform::Host& host);
+// `shortcuts` is null on a desktop without any.
+void add_shortcut_operations(commands::Table& table, common::Tasks& tasks, platform::Shortcuts* shortcuts);
 
 // The links with which the program was last called; none when it was started without one.
 using CurrentLinks = std::function<std::optional<std::vector<std::string>>()>;

@@ -208,6 +208,11 @@ common::Result<> GtkShell::build_window(const WindowSpec& spec) {
     gtk_widget_show(GTK_WIDGET(page));
     webkit_web_view_load_uri(page, spec.url.c_str());
     gtk_window_set_decorated(frame, spec.decorated);
+    if (spec.on_top) {
+        gtk_window_set_type_hint(frame, GDK_WINDOW_TYPE_HINT_UTILITY);
+        gtk_window_set_keep_above(frame, TRUE);
+        gtk_window_set_focus_on_map(frame, FALSE);
+    }
     if (spec.position) gtk_window_move(frame, spec.position->x, spec.position->y);
     if (spec.maximized) gtk_window_maximize(frame);
     if (spec.fullscreen) gtk_window_fullscreen(frame);

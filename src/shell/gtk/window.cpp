@@ -1,6 +1,7 @@
 #include "shell/gtk/window.hpp"
 
 #include <fmt/format.h>
+#include <gdk/gdkx.h>
 
 #include "common/text.hpp"
 #include "shell/gtk/objects.hpp"
@@ -24,6 +25,15 @@ void show(Window& window) {
 void hide(Window& window) {
     if (gtk_widget_get_visible(GTK_WIDGET(window.frame))) window.hidden_at = position_of(window.frame);
     gtk_widget_hide(GTK_WIDGET(window.frame));
+}
+
+// A desktop lets no window take the focus that the person has given to another since. He may have asked for this one
+// outside our windows: in the tray, by a key or on a notification.
+void focus(GtkWindow* frame) {
+    if (!gtk_widget_get_visible(GTK_WIDGET(frame))) return;
+    GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(frame));
+    gtk_window_present_with_time(frame,
+                                 GDK_IS_X11_WINDOW(surface) ? gdk_x11_get_server_time(surface) : GDK_CURRENT_TIME);
 }
 
 void center(GtkWindow* frame) {
@@ -141,7 +151,7 @@ void act(Window& window, WindowAction action) {
         case WindowAction::show: return show(window);
         case WindowAction::hide: return hide(window);
         case WindowAction::close: return gtk_widget_destroy(widget);
-        case WindowAction::focus: return gtk_widget_get_visible(widget) ? gtk_window_present(window.frame) : void();
+        case WindowAction::focus: return focus(window.frame);
         case WindowAction::minimize: return gtk_window_iconify(window.frame);
         case WindowAction::unminimize: return gtk_window_deiconify(window.frame);
         case WindowAction::maximize: return gtk_window_maximize(window.frame);

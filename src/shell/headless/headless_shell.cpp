@@ -103,7 +103,11 @@ void HeadlessShell::write(const Json& line) {
 }
 
 int HeadlessShell::run(Listeners listeners) {
-    listeners_ = std::move(listeners);
+    {
+        std::scoped_lock lock(mutex_);
+        listeners_ = std::move(listeners);
+    }
+    for (const std::string& label : windows()) listeners_.on_page_load(label, PageLoad::finished);
     std::string line;
     while (read_line(line)) {
         const auto order = common::parse_json(line);
@@ -215,8 +219,10 @@ void HeadlessShell::close_channels(const std::string& window) {
 }
 
 common::Result<> HeadlessShell::open_window(WindowSpec spec) {
+    bool is_running = false;  // else run() tells of the page
     {
         std::scoped_lock lock(mutex_);
+        is_running = static_cast<bool>(listeners_.on_page_load);
         WindowState& state = windows_[spec.label];
         state.title = spec.title;
         state.position = spec.position.value_or(Position());
@@ -230,7 +236,7 @@ common::Result<> HeadlessShell::open_window(WindowSpec spec) {
     }
     write(Json::Object{
         {"desktop", "window"}, {"window", spec.label}, {"action", "open"}, {"title", spec.title}, {"url", spec.url}});
-    if (listeners_.on_page_load) listeners_.on_page_load(spec.label, PageLoad::finished);
+    if (is_running) listeners_.on_page_load(spec.label, PageLoad::finished);
     return {};
 }
 

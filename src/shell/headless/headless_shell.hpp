@@ -8,7 +8,8 @@
 //     → {"id":2,"invoke":"core_terminal_attach","args":{"rows":24,"cols":80,"onOutput":"channel:7"}}
 //     ← {"channel":7,"message":[27,91,72]}
 //     → {"do":"close"}                                         also: reload, crash, advance ("ms"), second_start ("args"),
-//                                                              panic ("text"), which makes a thread fail, and quit
+//                                                              panic ("text"), which makes a thread fail, press and
+//                                                              free ("shortcut"), and quit
 //     ← {"desktop":"window","window":"main","action":"hide"}   also: open_url, reveal
 //     ← {"desktop":"notification","id":3,"title":"…"}
 //     → {"do":"click","id":3}                                  counts once; one that is not clicked waits for nothing

@@ -1,0 +1,132 @@
+#include "app/windows.hpp"
+
+#include "app/start_script.js.hpp"
+#include "common/print.hpp"
+
+namespace app {
+
+using shell::WindowAction;
+
+void Windows::show_main() {
+    for (const WindowAction action : {WindowAction::show, WindowAction::unminimize, WindowAction::focus})
+        (void)shell_.act("main", action);
+}
+
+bool Windows::main_is_shown() const {
+    const auto state = shell_.state("main");
+    return state && state->visible && !state->minimized;
+}
+
+void Windows::create_glance(bool visible) {
+    const auto outcome = shell_.open_window({
+        .label = "glance",
+        .title = "Agent glance",
+        .url = page_origin_() + "/#/glance/",
+        .size = {680, 560},
+        .visible = visible,
+        .start_script = std::string(start_script_js),
+        .may_navigate = [this](const std::string& url) { return navigation_.window_navigation_guard(url); },
+        .on_new_window = [this](const std::string& url) { navigation_.open_in_default_browser(url); },
+    });
+    if (!outcome) return common::print_error("glance-overlay: window create failed: " + outcome.error().text);
+    if (visible) (void)shell_.act("glance", WindowAction::focus);
+}
+
+void Windows::prewarm_glance(const std::string& reason) {
+    std::scoped_lock lock(mutex_);
+    if (std::exchange(glance_prewarmed_, true) || shell_.state("glance")) return;
+    common::print_error("glance-overlay: pre-warming hidden (" + reason + ")");
+    create_glance(false);
+}
+
+void Windows::show_glance() {
+    std::scoped_lock lock(mutex_);
+    if (!shell_.state("glance")) return create_glance(true);
+    (void)shell_.act("glance", WindowAction::show);
+    (void)shell_.act("glance", WindowAction::focus);
+}
+
+void Windows::toggle_glance() {
+    const auto state = shell_.state("glance");
+    if (state && state->visible)
+        (void)shell_.act("glance", WindowAction::hide);
+    else
+        show_glance();
+}
+
+namespace {
+
+constexpr shell::Size bar_size{260, 56};
+constexpr int free_below_bar = 96;
+
+}  // namespace
+
+std::optional<shell::Position> Windows::place_for_recording_bar() const {
+    const auto main = shell_.state("main");
+    if (!main || !main->monitor) return {};
+    const auto& [position, size, scale] = *main->monitor;
+    return shell::Position{
+        static_cast<int>(position.x + (size.width / scale - bar_size.width) / 2),
+        static_cast<int>(position.y + size.height / scale - bar_size.height - free_below_bar),
+    };
+}
+
+common::Result<> Windows::show_recording_bar() {
+    std::scoped_lock lock(mutex_);
+    const auto outcome =
+        shell_.state("recording-bar")
+            ? shell_.act("recording-bar", WindowAction::show)
+            : shell_.open_window({
+                  .label = "recording-bar",
+                  .title = "Recording",
+                  .url = page_origin_() + "/#/recording-bar/",
+                  .size = bar_size,
+                  .position = place_for_recording_bar(),
+                  .decorated = false,
+                  .on_top = true,
+                  .start_script = std::string(start_script_js),
+                  .may_navigate =
+                      [this](const std::string& url) { return navigation_.internal_only_navigation_guard(url); },
+              });
+    if (!outcome) return common::fail("recording bar: " + outcome.error().text);
+    return {};
+}
+
+void Windows::hide_recording_bar() {
+    std::scoped_lock lock(mutex_);
+    (void)shell_.act("recording-bar", WindowAction::close);
+}
+
+std::string Windows::dashboard_url() const { return "http://127.0.0.1:" + std::to_string(addresses_.dashboard_port); }
+
+common::Result<> Windows::open_dashboard(const std::string& route) {
+    const std::string url = dashboard_url() + "/" + route;
+    std::scoped_lock lock(mutex_);
+    if (!shell_.state("dashboard")) {
+        const auto outcome = shell_.open_window({
+            .label = "dashboard",
+            .title = "Local Agent Console",
+            .url = url,
+            .size = {1100, 800},
+            .may_navigate = [this](const std::string& url) { return navigation_.window_navigation_guard(url); },
+            .on_new_window = [this](const std::string& url) { navigation_.open_in_default_browser(url); },
+        });
+        if (!outcome) return common::fail("open dashboard window: " + outcome.error().text);
+        return {};
+    }
+    (void)shell_.act("dashboard", WindowAction::show);
+    (void)shell_.act("dashboard", WindowAction::unminimize);
+    (void)shell_.navigate("dashboard", url);  // also where the engine did not run the last time
+    if (const auto focused = shell_.act("dashboard", WindowAction::focus); !focused)
+        return common::fail("focus dashboard: " + focused.error().text);
+    return {};
+}
+
+void add_commands(commands::Table& table, Windows& windows) {
+    table.add("show_glance", {}, [&] { windows.show_glance(); });
+    table.add("glance_toggle", {}, [&] { windows.toggle_glance(); });
+    table.add("recording_bar_show", {}, [&] { return windows.show_recording_bar(); });
+    table.add("recording_bar_hide", {}, [&] { windows.hide_recording_bar(); });
+}
+
+}  // namespace app

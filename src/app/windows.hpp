@@ -1,0 +1,50 @@
+#pragma once
+// The windows beside the main one: the agent at a glance, the bar that stands there while it records the screen, and
+// the engine's own pages. And how the main one comes to the front. Any thread but the one that owns the windows may
+// call.
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <string>
+
+#include "app/navigation.hpp"
+#include "commands/table.hpp"
+#include "shell/shell.hpp"
+
+namespace app {
+
+class Windows {
+public:
+    using PageOrigin = std::function<std::string()>;
+    Windows(shell::Shell& shell, Navigation& navigation, const state::Addresses& addresses, PageOrigin page_origin)
+        : shell_(shell), navigation_(navigation), addresses_(addresses), page_origin_(std::move(page_origin)) {}
+
+    void show_main();
+    bool main_is_shown() const;  // neither hidden nor minimized
+
+    void show_glance();
+    void toggle_glance();
+    void prewarm_glance(const std::string& reason);  // hidden, so that it is there at once; once at most
+
+    common::Result<> show_recording_bar();
+    void hide_recording_bar();
+
+    std::string dashboard_url() const;
+    common::Result<> open_dashboard(const std::string& route = "");  // such as "#schedules"
+
+private:
+    void create_glance(bool visible);
+    std::optional<shell::Position> place_for_recording_bar() const;
+
+    shell::Shell& shell_;
+    Navigation& navigation_;
+    const state::Addresses& addresses_;
+    const PageOrigin page_origin_;
+    std::mutex mutex_;  // two that want a window at once get one
+    bool glance_prewarmed_ = false;
+};
+
+void add_commands(commands::Table& table, Windows& windows);
+
+}  // namespace app

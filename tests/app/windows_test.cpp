@@ -1,0 +1,61 @@
+#include "app/windows.hpp"
+
+#include <fcntl.h>
+
+#include "../common/host_test.hpp"
+#include "shell/headless/headless_shell.hpp"
+
+namespace app {
+namespace {
+
+class WindowsTest : public HostTest {
+protected:
+    // What the desktop was told since the last time.
+    std::string shown() {
+        const std::string all = read(folder / "shown");
+        return all.substr(std::exchange(read_, all.size()));
+    }
+
+    const int output_ = ::open((folder / "shown").c_str(), O_CREAT | O_WRONLY | O_APPEND | O_CLOEXEC, 0600);
+    size_t read_ = 0;
+    shell::HeadlessShell shell{-1, output_};
+    common::Tasks tasks;
+    const state::Addresses addresses;
+    Navigation navigation{addresses, [](const common::Url&) { return false; }, desktop, tasks};
+    Windows windows{shell, navigation, addresses, [] { return "http://localhost:1"; }};
+};
+
+TEST_F(WindowsTest, PrepareTheGlanceOnce) {
+    const auto prepare = [&](const std::string& reason) { return log_of([&] { windows.prewarm_glance(reason); }); };
+    EXPECT_EQ(prepare("sign-in"), "glance-overlay: pre-warming hidden (sign-in)\n");
+    EXPECT_EQ(prepare("client ready"), "");
+    EXPECT_FALSE(shell.state("glance")->visible);
+    windows.toggle_glance();
+    EXPECT_TRUE(shell.state("glance")->focused);
+    ASSERT_TRUE(shell.act("glance", shell::WindowAction::close));
+    EXPECT_EQ(prepare("again"), "");
+    EXPECT_FALSE(shell.state("glance"));
+}
+
+TEST_F(WindowsTest, ShowTheDashboardInOneWindow) {
+    ASSERT_TRUE(windows.open_dashboard());
+    EXPECT_TRUE(shown().contains("http://127.0.0.1:7844/\""));
+    ASSERT_TRUE(windows.open_dashboard("#schedules"));
+    const std::string second = shown();
+    EXPECT_TRUE(second.contains("http://127.0.0.1:7844/#schedules\"")) << second;
+    EXPECT_FALSE(second.contains("\"open\"")) << second;
+}
+
+TEST_F(WindowsTest, KnowWhetherThePersonSeesTheMainOne) {
+    EXPECT_FALSE(windows.main_is_shown());
+    ASSERT_TRUE(shell.open_window({.label = "main", .title = "", .url = ""}));
+    for (const auto action : {shell::WindowAction::hide, shell::WindowAction::minimize}) {
+        ASSERT_TRUE(shell.act("main", action));
+        EXPECT_FALSE(windows.main_is_shown());
+        windows.show_main();
+        EXPECT_TRUE(windows.main_is_shown());
+    }
+}
+
+}  // namespace
+}  // namespace app

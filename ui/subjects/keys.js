@@ -1,0 +1,22 @@
+import { button, group, row, when } from "../elements.js";
+
+export const asks = { held: () => wyf.invoke("get_held_hotkeys") };
+
+const tryAgain = button("Try again", () => wyf.invoke("retry_hotkeys").then(() => {}));
+
+export const show = ({ held }) =>
+  group(
+    "Wherever you are",
+    row("Your agent at a glance", {
+      text: "Alt+Shift+Space shows and hides it, except on a Wayland desktop.",
+      actions: [button("Show", () => wyf.invoke("show_glance"))],
+    }),
+    held.value?.length > 0 &&
+      when(held, (keys) =>
+        row(keys.join(", "), {
+          key: "held",
+          text: "Another program holds these keys. They work here once it lets them go.",
+          actions: [tryAgain],
+        }),
+      ),
+  );
