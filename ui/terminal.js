@@ -96,7 +96,6 @@ export class AgentTerminal {
     new ResizeObserver(() => element.clientHeight > 0 && this.#fit.fit()).observe(element);
     addEventListener("wyf-reconnected", () => this.#onEnd()); // the output stopped with the old connection
     isDark.addEventListener("change", () => (terminal.options.theme = isDark.matches ? darkTheme : lightTheme));
-    addEventListener("wyf-reconnected", () => this.#onEnd()); // the output goes elsewhere
     // A right click is the agent's, too.
     element.addEventListener("contextmenu", (event) => {
       if (terminal.modes.mouseTrackingMode !== "none" && !event.shiftKey) event.preventDefault();
