@@ -69,10 +69,11 @@ bool runs_from(const std::filesystem::path& folder, const ProcessInfo& process) 
     const std::vector<std::string_view> words = common::split(command, '\0');
     if (lies_there(words[0])) return true;
     const std::string name = std::filesystem::path(words[0]).filename();
-    constexpr std::string_view interpreters[] = {"sh", "dash", "bash", "node", "python"};  // or "python3.11"
+    constexpr std::string_view interpreters[] = {"sh", "dash", "bash", "node", "python", "timeout"};  // or "python3.11"
     if (std::ranges::find(interpreters, name.substr(0, name.find_first_of("0123456789"))) == std::end(interpreters))
         return false;
     for (const std::string_view word : words | std::views::drop(1)) {
+        if (name == "timeout" && !word.contains('/')) continue;  // its program stands behind the limits
         if (!word.starts_with('-')) return lies_there(word);
         if (word == "-c" || word == "-m") return false;  // a command or module, which may get a file to read
     }

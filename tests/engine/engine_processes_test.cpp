@@ -48,7 +48,9 @@ TEST_F(EngineProcessesTest, EndsWhatRunsOfThisEngineOnly) {
 
     const Path supervisor = data / "engine/sidecar-supervisor.mjs", cli = data / "cli/claude/bin/claude";
     const Path agent = data / "bunting/agent", module = data / "engine/wyf_bunting", other = folder / "engine/tool";
-    const Path reader = folder / "reader";
+    const Path reader = folder / "reader", limited = folder / "limited", tool = data / "engine/bin/tool";
+    write_program(tool, "exec sleep 1000");
+    start(limited, {"timeout", "-k", "1", "900", tool});
     const int supervisor_id = start(supervisor), reader_id = start(reader, {"tail", "-f", supervisor});
     write(pid_file, std::to_string(supervisor_id) + "\n");
     const struct {
@@ -59,6 +61,7 @@ TEST_F(EngineProcessesTest, EndsWhatRunsOfThisEngineOnly) {
     } processes[] = {
         {"supervisor", supervisor_id, child_of(supervisor), true},
         {"coding CLI", start(cli), child_of(cli), true},
+        {"a tool with a time limit", child_of(limited), child_of(limited), true},
         {"what the core has detached from its terminal", child_of(detached), child_of(detached), true},
         {"a reader of the engine's files", reader_id, child_of(reader), false},
         {"a local agent and what it started from the engine",
@@ -68,7 +71,7 @@ TEST_F(EngineProcessesTest, EndsWhatRunsOfThisEngineOnly) {
     };
     EXPECT_EQ(stop(), "kestrel-engine: supervisor tree pid=" + std::to_string(supervisor_id) +
                           " stopped=true\n"
-                          "kestrel-engine: sweep ended 2 process(es) still running from this install\n");
+                          "kestrel-engine: sweep ended 4 process(es) still running from this install\n");
     for (const auto& [name, process, child, ends] : processes) {
         EXPECT_EQ(runs(process), !ends) << name;
         EXPECT_EQ(runs(child), !ends) << name;
