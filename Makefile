@@ -1,9 +1,11 @@
 # make run     builds quill and opens its window
 # make test    builds and runs all tests
 # make test-real-cli   downloads the real coding CLIs and runs one as the engine's core
+# make package      builds the Debian package
+# make release      signs it with minisign, and writes the feed that announces it to installed programs
 # make bench   measures what must stay fast, beside nginx and xterm: install these two yourself
 
-.PHONY: run test test-real-cli test-sanitizers bench build
+.PHONY: run test test-real-cli test-sanitizers bench build package release
 
 run: build
 	@build/quill
@@ -12,6 +14,14 @@ build:
 	@tools/install_dependencies.sh
 	@cmake -G Ninja -B build >build.log 2>&1 || { cat build.log; exit 1; }
 	@cmake --build build --target quill package_engine
+
+package: build
+	@cd build && rm -f quill_*.deb && { cpack >package.log 2>&1 || { cat package.log; exit 1; }; }
+	@ls build/quill_*.deb
+
+release: package
+	@tools/announce_package.sh build/quill_*.deb build/latest.json "$(NOTES)"
+	@echo "Publish both: $$(ls build/quill_*.deb) build/latest.json"
 
 test:
 	@tools/install_dependencies.sh test

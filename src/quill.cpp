@@ -11,6 +11,7 @@
 #include "app/inherited_environment.hpp"
 #include "app/program.hpp"
 #include "app/resources.hpp"
+#include "app/updates/installed_versions.hpp"
 #include "common/print.hpp"
 #include "platform/gio_desktop.hpp"
 #include "shell/gtk/gtk_shell.hpp"
@@ -42,7 +43,13 @@ void draw_plainly_without_graphics_card() {
         setenv(name, value, 0);
 }
 
-// The program's path comes first in what it was started with. An update may have put another file there.
+state::Addresses addresses_of_build() {
+    state::Addresses addresses;
+    if (const std::string feed = QUILL_UPDATE_FEED; !feed.empty()) addresses.update_endpoints = {feed};
+    if (const std::string key = QUILL_UPDATE_KEY; !key.empty()) addresses.update_public_key = key;
+    return addresses;
+}
+
 common::Result<int> run(const std::string& path, const std::vector<std::string>& arguments) {
     const auto removed_environment = app::clean_inherited_environment();
     platform::ignore_broken_pipes();
@@ -72,8 +79,9 @@ common::Result<int> run(const std::string& path, const std::vector<std::string>&
         return {};
     };
     const auto shortcuts = platform::find_desktop_shortcuts(host.environment);
-    app::Program program(host, *shell, {},
+    app::Program program(host, *shell, addresses_of_build(),
                          {.removed_environment = removed_environment,
+                          .program = path,
                           .resources = resources,
                           .arguments = arguments,
                           .shortcuts = shortcuts.get(),
@@ -86,6 +94,7 @@ common::Result<int> run(const std::string& path, const std::vector<std::string>&
 }  // namespace
 
 int main(int count, char** arguments) {
+    app::become_newest_version(arguments);
     const std::vector<std::string> copy(arguments + 1, arguments + count);
     // Every user can read what a program was started with, and a link may hold a token.
     for (char* argument : std::span(arguments + 1, arguments + count))

@@ -13,6 +13,7 @@
 #include "app/inherited_environment.hpp"
 #include "app/program.hpp"
 #include "app/resources.hpp"
+#include "app/updates/installed_versions.hpp"
 #include "common/bug.hpp"
 #include "common/print.hpp"
 #include "platform/files.hpp"
@@ -49,7 +50,7 @@ struct End {
     bool start_again;
 };
 
-common::Result<End> run(const std::vector<std::string>& arguments) {
+common::Result<End> run(const std::string& path, const std::vector<std::string>& arguments) {
     const auto removed_environment = app::clean_inherited_environment();
     platform::ignore_broken_pipes();
     TRY(const Settings settings, read_settings(arguments));
@@ -76,6 +77,7 @@ common::Result<End> run(const std::vector<std::string>& arguments) {
     shell::HeadlessShortcuts shortcuts(settings.held_shortcuts);
     app::Program program(host, shell, settings.addresses,
                          {.removed_environment = removed_environment,
+                          .program = path,
                           .resources = app::find_resources(),
                           .web_config = settings.web_config,
                           .shortcuts = &shortcuts,
@@ -115,7 +117,8 @@ int run_again(char** arguments) {
 }  // namespace
 
 int main(int count, char** arguments) {
-    const auto end = run({arguments + 1, arguments + count});
+    app::become_newest_version(arguments);
+    const auto end = run(arguments[0], {arguments + 1, arguments + count});
     if (end) return end->start_again ? run_again(arguments) : end->code;
     common::print_error(end.error().text);
     return 1;

@@ -18,7 +18,8 @@ answer has in its place, a text or a number, and stands for it in all later line
     → {"id":2,"invoke":"close","args":{"session":$SESSION}}
 
 Beside `talk` may lie `home/`, copied to the home first, `prepare`, a bash script that runs then, `environment` with
-KEY=value lines, and `settings.json`; the last two know the names, too. At the end the input closes, and the program must
+KEY=value lines, and `settings.json`; the last two know the names, too. Where `prepare` puts a copy of PROGRAM at
+$TMPDIR/usr/bin/quill, that one is started, as if it were installed. At the end the input closes, and the program must
 leave with code 0 and without a process left over.
 """
 import concurrent.futures
@@ -115,14 +116,16 @@ def play(program_path, folder, root):
     home.mkdir(exist_ok=True)
     (root / "run").mkdir(mode=0o700)
     values = {"HOME": str(home), "LOG": str(home / ".local/state/Tessel/Logs/host.log"),
-              "DATA": str(home / ".local/share/tessel.wyf.app"), "TESTS": str(CASES.parent)}
+              "DATA": str(home / ".local/share/tessel.wyf.app"), "TESTS": str(CASES.parent),
+              "PROGRAM": program_path}
     ports = reserve_ports(3)
     values |= {f"PORT{number}": str(port.getsockname()[1]) for number, port in enumerate(ports, 1)}
 
     def read(name):
         return replace_names((folder / name).read_text(), values) if (folder / name).exists() else ""
 
-    settings = {"ui_port": 0, "shared_tmux_socket": str(root / "shared.sock")} | json.loads(read("settings.json") or "{}")
+    settings = {"ui_port": 0, "shared_tmux_socket": str(root / "shared.sock"), "update_endpoints": []}
+    settings |= json.loads(read("settings.json") or "{}")
     (root / "settings.json").write_text(json.dumps(settings))
     environment = {"HOME": str(home), "PATH": os.environ["PATH"], "LANG": "C.UTF-8", "XDG_RUNTIME_DIR": str(root / "run"),
                    "TMPDIR": str(root), "KESTREL_API_PORT": "0", "KESTREL_DASHBOARD_PORT": "0",
@@ -133,6 +136,8 @@ def play(program_path, folder, root):
     environment |= dict(line.split("=", 1) for line in read("environment").splitlines() if line)
     if (folder / "prepare").exists():
         subprocess.run(["bash", "-e", folder / "prepare"], env=environment | values, check=True)
+    if (root / "usr/bin/quill").exists():
+        program_path = str(root / "usr/bin/quill")
     with open(root / "errors", "w") as errors:
         program = Program([program_path, "--settings", str(root / "settings.json")], environment, errors)
     values["PID"] = str(program.process.pid)

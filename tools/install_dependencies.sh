@@ -11,7 +11,7 @@ packages=(
     fonts-dejavu-core fonts-noto-color-emoji fonts-symbola
 )
 if [ "${1:-}" = test ]; then
-    packages+=(xvfb xauth x11-xkb-utils xdotool dbus gnome-keyring imagemagick openssl)
+    packages+=(xvfb xauth x11-xkb-utils xdotool dbus gnome-keyring imagemagick openssl minisign)
 fi
 
 missing=()

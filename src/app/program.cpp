@@ -2,6 +2,7 @@
 
 #include "app/context/product.hpp"
 #include "app/operations/operations.hpp"
+#include "app/resources.hpp"
 #include "app/system_commands.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
@@ -47,6 +48,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       agent_(engine_, {.version = std::string(version),
                        .show_first_run_notice = [this] { show_first_run_notice(); },
                        .hide_first_run_notice = [this] { first_run_notice_.stop(); }}),
+      updates_(host, tasks_, events_, shell, addresses_, {.relaunch = [this] { relaunch(); }}),
       menus_(engine_, agent_.supervision, agent_.model_switch, shell,
              {.show_window = [this] { windows_.show_main(); },
               .reload_window = [this] { recovery_.reload_main_webview("menu-reload"); },
@@ -67,9 +69,9 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
     if (!start_.removed_environment.empty())
         common::print_error("env-scrub: stripped inherited session env: " +
                             common::join(start_.removed_environment, ","));
-    // The agent's CLIs open pages with it.
+    // The agent's CLIs open pages with it, also after the next update.
     host.environment.set("QUILL_USERS_BROWSER", host.environment.get_or("BROWSER", ""));
-    host.environment.set("BROWSER", start_.resources / "open-in-browser");
+    host.environment.set("BROWSER", find_resources(start_.program) / "open-in-browser");
     fill_table();
 }
 
@@ -110,6 +112,7 @@ void Program::fill_table() {
         "crash reports");
 
     table_.add("app_relaunch", {}, [this] { relaunch(); });
+    updates_.add_commands(table_);
     using Text = std::optional<std::string>;
     table_.add("notify_native", {"title", "body", "roomId", "eventId"},
                [this](const std::string& title, const std::string& body, const Text& room, const Text& event) {

@@ -17,6 +17,7 @@
 #include "app/single_instance.hpp"
 #include "app/tray/menus.hpp"
 #include "app/ui_server.hpp"
+#include "app/updates/updates.hpp"
 #include "app/webview_recovery.hpp"
 #include "app/window_memory.hpp"
 #include "app/windows.hpp"
@@ -42,6 +43,7 @@ public:
     struct Start {
         // Names of the variables that an agent session had left in the environment.
         std::vector<std::string> removed_environment;
+        std::filesystem::path program;    // the file by which it is started again
         std::filesystem::path resources;  // the program's read-only files
         common::Json web_config = read_web_config();
         std::vector<std::string> arguments = {};
@@ -101,6 +103,7 @@ private:
     engine::Engine engine_;
     const health::Diagnostics diagnostics_;
     Agent agent_;
+    Updates updates_;
     Menus menus_;
     commands::Table table_;
     const commands::Dispatcher dispatcher_;

@@ -6,6 +6,7 @@
 
 namespace app {
 
-std::filesystem::path find_resources();
+// Of the file that runs, or of another copy of the program.
+std::filesystem::path find_resources(const std::filesystem::path& program = "/proc/self/exe");
 
 }  // namespace app

@@ -1,0 +1,14 @@
+# What `make package` makes of all that install() names.
+set(CPACK_GENERATOR DEB)
+set(CPACK_PACKAGING_INSTALL_PREFIX /usr)
+set(CPACK_STRIP_FILES ON)
+set(CPACK_PACKAGE_VENDOR Wayfarer)
+set(CPACK_PACKAGE_CONTACT Wayfarer)
+set(CPACK_PACKAGE_DESCRIPTION_SUMMARY "A personal AI agent on your computer")
+set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
+set(CPACK_DEBIAN_PACKAGE_SECTION net)
+set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
+# The programs that quill and its engine start. The last one tells the desktop which links are ours.
+set(CPACK_DEBIAN_PACKAGE_DEPENDS "bubblewrap, xdg-dbus-proxy, python3, nodejs, tmux, desktop-file-utils")
+set(CPACK_DEBIAN_PACKAGE_RECOMMENDS "npm, fonts-dejavu-core, fonts-noto-color-emoji, fonts-symbola")
+include(CPack)

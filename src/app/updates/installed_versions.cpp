@@ -1,0 +1,120 @@
+#include "app/updates/installed_versions.hpp"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <vector>
+
+#include "app/context/product.hpp"
+#include "app/updates/version.hpp"
+#include "common/print.hpp"
+#include "common/text.hpp"
+#include "logging/host_log.hpp"
+#include "platform/descriptor.hpp"
+#include "platform/files.hpp"
+#include "platform/paths.hpp"
+
+namespace app {
+namespace {
+
+using common::Result;
+using Path = std::filesystem::path;
+
+Path running_program() {
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error);
+}
+
+Path versions_folder(const platform::Folders& folders) { return folders.app_data_dir() / "program"; }
+
+Path program_in(const Path& version) { return version / "usr/bin" / binary_name; }
+
+// Fails with the names of those that are missing.
+Result<> find_libraries(platform::Children& children, const Path& program, std::stop_token stop) {
+    TRY(const platform::Output output, children.run({.program = "ldd", .arguments = {program}}, stop));
+    std::vector<std::string> missing;
+    for (const std::string_view line : common::lines(output.out + output.error))
+        if (line.contains("not found")) missing.emplace_back(common::trim(line));
+    if (!missing.empty()) return common::fail(common::join(missing, ", "));
+    if (!output.exit.success()) return common::fail(std::string(common::trim(output.error)));
+    return {};
+}
+
+// What has been written below it survives a power cut.
+Result<> flush(const Path& folder) {
+    const platform::Descriptor descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!descriptor || ::syncfs(descriptor.get()) != 0) return platform::system_failure("flush", errno);
+    return {};
+}
+
+Result<> move(const Path& from, const Path& to) {
+    if (::rename(from.c_str(), to.c_str()) != 0) return platform::system_failure("rename " + from.native(), errno);
+    return {};
+}
+
+}  // namespace
+
+void become_newest_version(char** arguments) {
+    platform::Environment environment(platform::Environment::of_process());
+    environment.ensure_home_env();
+    const Path folder = versions_folder(platform::Folders(environment));
+    static std::string own;
+    own = running_program();
+    if (platform::lies_inside(own, folder)) return;  // the package's program has become this one, and named itself
+    arguments[0] = own.data();
+    if (!logging::is_installed_build(own)) return;
+
+    std::vector<std::string> versions;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(folder, error))
+        if (const std::string name = entry.path().filename(); is_newer(name, version)) versions.push_back(name);
+    std::ranges::sort(versions, is_newer);
+    platform::Children children(environment);
+    for (const std::string& newer : versions) {
+        const Path program = program_in(folder / newer);
+        if (find_libraries(children, program, {})) ::execv(program.c_str(), arguments);
+    }
+}
+
+InstalledVersions::InstalledVersions(platform::Host& host)
+    : host_(host), program_(running_program()), folder_(versions_folder(host.folders)) {}
+
+Result<> InstalledVersions::check_possible() const {
+    if (logging::is_installed_build(program_)) return {};
+    return common::fail("this copy runs in the folder in which it was built, so it is updated by building it again");
+}
+
+Result<> InstalledVersions::install(const Path& package, const std::string& version, std::stop_token stop) const {
+    const Path unpacked = folder_ / ".unpacked";
+    const Path replaced = folder_ / ".replaced";
+    std::error_code error;
+    std::filesystem::remove_all(unpacked, error);
+    std::filesystem::remove_all(replaced, error);
+    TRY(const platform::Output output,
+        host_.children.run({.program = "dpkg-deb", .arguments = {"--extract", package, unpacked}}, stop));
+    if (!output.exit.success())
+        return common::fail("the package cannot be unpacked: " + std::string(common::trim(output.error)));
+    if (const auto found = find_libraries(host_.children, program_in(unpacked), stop); !found)
+        return common::fail("it needs libraries that are missing here (" + found.error().text +
+                            "); install its package with apt, which brings them along");
+    CHECK(flush(unpacked));
+    if (std::filesystem::exists(folder_ / version, error)) CHECK(move(folder_ / version, replaced));
+    CHECK(move(unpacked, folder_ / version));
+    std::filesystem::remove_all(replaced, error);
+    return flush(folder_);
+}
+
+void InstalledVersions::remove_old() const {
+    if (!check_possible()) return;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(folder_, error)) {
+        if (is_newer(entry.path().filename().native(), version) || platform::lies_inside(program_, entry.path()))
+            continue;
+        std::filesystem::remove_all(entry.path(), error);
+        if (error) common::print_error("updates: " + entry.path().native() + " cannot be removed: " + error.message());
+    }
+}
+
+}  // namespace app
