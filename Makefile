@@ -1,8 +1,8 @@
 # make run     builds quill and opens its window
 # make test    builds and runs all tests
 # make test-real-cli   downloads the real coding CLIs and runs one as the engine's core
-# make package      builds the Debian package
-# make release      signs it with minisign, and writes the feed that announces it to installed programs
+# make package   builds the Debian package
+# make release   signs it with minisign, and writes the feed that announces it to installed programs
 # make bench   measures what must stay fast, beside nginx and xterm: install these two yourself
 
 .PHONY: run test test-real-cli test-sanitizers bench build package release

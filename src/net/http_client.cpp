@@ -164,6 +164,8 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, std::stop_toke
     curl_easy_setopt(transfer, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(transfer, CURLOPT_QUICK_EXIT, 1L);  // a stop does not wait for a name server
     curl_easy_setopt(transfer, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    curl_easy_setopt(transfer, CURLOPT_TCP_KEEPALIVE, 1L);  // who waits for a computer that has gone learns of it
+    curl_easy_setopt(transfer, CURLOPT_TCP_KEEPINTVL, 10L);
 
     // Both are always set: the library would look into the system's environment for what is missing. A redirect from
     // http to https stays with the first one's proxy.

@@ -69,8 +69,10 @@ protected:
                 listeners_[place].second->send(Json::Object{{"id", place + 1}, {"payload", payload}}, {});
     }
 
-    std::map<std::string, Json, std::less<>> answers_;  // all others are null
-    std::map<std::string, int, std::less<>> calls_;     // how many came
+    std::map<std::string, Json, std::less<>> answers_ = {
+        // all others are null
+        {"app_update_current_state", Json::Object{{"status", "none"}}}};
+    std::map<std::string, int, std::less<>> calls_;  // how many came
 
 private:
     const common::Result<std::unique_ptr<app::UiServer>> pages_ = app::UiServer::start(the_clock, 0);
@@ -242,6 +244,32 @@ TEST_F(OwnPage, TellsHowTheComputerIsAndCopiesIt) {
     words_with("Include parts of the log");
     press("Include parts of the log");
     EXPECT_EQ(answer("set_feedback_prefs"), Json(Json::Object{{"autoReport", true}, {"sendLogs", true}}));
+}
+
+TEST_F(OwnPage, LeadsThroughAnUpdate) {
+    const auto update = [&](const char* status, const char* name, Json value) {
+        answers_["app_update_current_state"] =
+            Json::Object{{"status", status}, {"version", "2.0.0"}, {name, std::move(value)}};
+        emit("app-update-state");
+    };
+    answers_["console_status"] = running;
+    update("available", "notes", "Twice as fast");
+    open_page();
+    words_with("Version 2.0.0 is available", "Twice as fast");  // beside the agent
+    press("Version 2.0.0 is available");
+    words_with("Twice as fast");
+    press("Install");
+    answer("app_update_install");
+    update("downloading", "percent", 37);
+    words_with("Downloading…", "Install");
+    update("failed", "error", "The disk is full");
+    words_with("The disk is full");
+    press("Try again");
+    answer("app_update_install");
+    update("ready", "notes", {});
+    words_with("Version 2.0.0 is installed");
+    press("Restart now");
+    answer("app_relaunch");
 }
 
 }  // namespace
