@@ -44,8 +44,9 @@ bench: SHELL := /bin/bash -o pipefail
 bench:
 	@tools/install_dependencies.sh test
 	cmake -G Ninja -B build
-	cmake --build build --target quill package_engine $(benchmarks)
+	cmake --build build --target quill quill-headless $(benchmarks)
 	@for name in $(benchmarks); do echo "== $$name"; build/$$name 2>/dev/null | grep -v ^SpiRegistry || exit; done
+	@echo "== update"; benchmarks/update.py build/quill-headless
 
 test-real-cli:
 	cmake -G Ninja -B build

@@ -23,10 +23,11 @@ void log_failure(const std::string& what, const common::Result<>& outcome) {
 }  // namespace
 
 Menus::Menus(engine::Engine& engine, supervision::Supervision& supervision, engine::ModelSwitch& model_switch,
-             shell::Shell& shell, Actions actions)
+             Updates& updates, shell::Shell& shell, Actions actions)
     : engine_(engine),
       supervision_(supervision),
       model_switch_(model_switch),
+      updates_(updates),
       shell_(shell),
       actions_(std::move(actions)),
       window_rows_(window_rows()),
@@ -82,6 +83,8 @@ Rows Menus::tray_rows(const Seen& seen) const {
     rows.tell("tray-version", product + " v" + std::string(version));
     rows.add("tray-show", "Open " + product, actions_.show_window);
     rows.add("tray-reload-window", "Reload Window", actions_.reload_window);
+    rows.add("tray-update", updates_.menu_text(),
+             [this](std::stop_token stop) { updates_.check_for(Updates::Menu::tray, std::move(stop)); });
     rows.separate();
     add_console_rows(rows);
     if (seen.has_loop) add_loop_rows(rows);
@@ -203,6 +206,8 @@ Rows Menus::window_rows() const {
                     .buttons = {"OK"}},
                    std::move(stop));
     });
+    help.add("app-check-updates", "Check for Updates…",
+             [this](std::stop_token stop) { updates_.check_for(Updates::Menu::help, std::move(stop)); });
 
     Rows bar;
     bar.open("File", std::move(file));

@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "app/tray/rows.hpp"
+#include "app/updates/updates.hpp"
 #include "common/watch.hpp"
 #include "engine/config_script.hpp"
 #include "engine/core_model.hpp"
@@ -36,12 +37,13 @@ public:
         std::function<std::string(std::string_view action)> shortcut = {};
     };
     Menus(engine::Engine& engine, supervision::Supervision& supervision, engine::ModelSwitch& model_switch,
-          shell::Shell& shell, Actions actions);
+          Updates& updates, shell::Shell& shell, Actions actions);
 
     const shell::Menu& window_menu() const { return window_rows_.menu(); }
     void start();  // shows the icon in the tray
     void end();    // takes it away for good
     void click(const std::string& id);
+    void refresh() { watch_.wake(); }  // something that they tell has changed
 
 private:
     // What the rows tell of the agent.
@@ -68,6 +70,7 @@ private:
     engine::Engine& engine_;
     supervision::Supervision& supervision_;
     engine::ModelSwitch& model_switch_;
+    Updates& updates_;
     shell::Shell& shell_;
     const Actions actions_;
     const Rows window_rows_;

@@ -27,7 +27,7 @@ class Updates {
 public:
     struct Actions {
         std::function<void()> relaunch;
-        std::function<void()> changed = [] {};  // what menu_text() gives may be another
+        std::function<void()> changed;  // called when menu_text() may be another
     };
     Updates(platform::Host& host, common::Tasks& tasks, shell::Events& events, shell::Shell& shell,
             const state::Addresses& addresses, Actions actions);
