@@ -20,7 +20,7 @@ package: build
 	@ls build/quill_*.deb
 
 release: package
-	@tools/announce_package.sh build/quill_*.deb build/latest.json "$(NOTES)"
+	@tools/announce_package.sh build/quill_*.deb build/latest.json "$$NOTES"
 	@echo "Publish both: $$(ls build/quill_*.deb) build/latest.json"
 
 test:

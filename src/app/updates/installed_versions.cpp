@@ -88,10 +88,6 @@ Result<> InstalledVersions::check_possible() const {
 
 Result<> InstalledVersions::install(const Path& package, const std::string& version, std::stop_token stop) const {
     const Path unpacked = folder_ / ".unpacked";
-    const Path replaced = folder_ / ".replaced";
-    std::error_code error;
-    std::filesystem::remove_all(unpacked, error);
-    std::filesystem::remove_all(replaced, error);
     TRY(const platform::Output output,
         host_.children.run({.program = "dpkg-deb", .arguments = {"--extract", package, unpacked}}, stop));
     if (!output.exit.success())
@@ -100,9 +96,9 @@ Result<> InstalledVersions::install(const Path& package, const std::string& vers
         return common::fail("it needs libraries that are missing here (" + found.error().text +
                             "); install its package with apt, which brings them along");
     CHECK(flush(unpacked));
-    if (std::filesystem::exists(folder_ / version, error)) CHECK(move(folder_ / version, replaced));
+    std::error_code error;
+    if (std::filesystem::exists(folder_ / version, error)) CHECK(move(folder_ / version, folder_ / ".replaced"));
     CHECK(move(unpacked, folder_ / version));
-    std::filesystem::remove_all(replaced, error);
     return flush(folder_);
 }
 

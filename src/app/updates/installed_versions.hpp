@@ -27,7 +27,7 @@ public:
     common::Result<> install(const std::filesystem::path& package, const std::string& version,
                              std::stop_token stop) const;
 
-    // All in the folder that is older than this program, or was left unfinished.
+    // All in the folder that is older than this program, or no whole version. Not while one is being installed.
     void remove_old() const;
 
 private:

@@ -256,11 +256,11 @@ void Updates::install(bool for_person, std::stop_token stop) {
 Result<> Updates::download_and_install(const Update& update, std::stop_token stop) {
     CHECK(versions_.check_possible());
     CHECK(platform::make_private_folder(versions_.folder()));
+    versions_.remove_old();  // what an interrupted one has left
     const Path package = versions_.folder() / ".package.deb";
     Result<> outcome = download(update, package, stop);
     if (outcome) outcome = versions_.install(package, update.version, stop);
-    std::error_code error;
-    std::filesystem::remove(package, error);
+    versions_.remove_old();
     return outcome;
 }
 
