@@ -57,6 +57,7 @@ common::Result<int> run(const std::string& path, const std::vector<std::string>&
     platform::GioDesktop desktop(std::string(app::product_name), environment);
     exempt_own_pages_from_proxy();
     draw_plainly_without_graphics_card();
+    const platform::Variables inherited = environment;  // without what the program tells its children
     platform::Host host(std::move(environment), desktop);
     host.environment.ensure_home_env();
 
@@ -75,7 +76,11 @@ common::Result<int> run(const std::string& path, const std::vector<std::string>&
     const auto start_again = [&]() -> common::Result<> {
         std::vector<std::string> others = arguments;  // a link has been followed
         std::erase_if(others, [](const std::string& argument) { return app::is_deep_link(argument, {}); });
-        CHECK(host.children.start({.program = path, .arguments = others}, {}));
+        platform::Command next{
+            .program = path, .arguments = others, .environment = {inherited.begin(), inherited.end()}};
+        for (const auto& [name, value] : host.environment.all())
+            if (!inherited.contains(name)) next.removed_environment.push_back(name);
+        CHECK(host.children.start(next, {}));
         return {};
     };
     const auto shortcuts = platform::find_desktop_shortcuts(host.environment);

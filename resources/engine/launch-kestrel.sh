@@ -88,7 +88,7 @@ for ((tenths = 1; tenths <= 100; ++tenths)); do
 done
 on_tmux set-option -w -t "=$session:" -u remain-on-exit
 
-cp "$engine/build-id.txt" "$run/core-build-id"
+cp "$engine/build-id.txt" "$run/core-build-id.new" && mv "$run/core-build-id"{.new,} # whole, also on a full disk
 printf '{"runtime": "%s", "session": "%s", "started_at": %d}\n' "$runtime" "$session" "$(date +%s)" \
     >"$workspace/state/core-runtime.json.new" && mv "$workspace/state/core-runtime.json"{.new,}
 echo "the core was started with $name"
