@@ -23,24 +23,14 @@ common::Result<shell::gtk::OwnPage> find_page(const std::string& path) {
     return shell::gtk::OwnPage{std::move(asset.body), std::move(asset.media_type), std::string(asset.security_policy)};
 }
 
-// What follows reaches only what shows our pages. All else that the program starts gets the user's settings.
-
-// A proxy that the user has set does not lead to our own pages.
+// A proxy that the user has set does not lead to our own pages. This reaches only what shows them: all else that the
+// program starts gets the user's settings.
 void exempt_own_pages_from_proxy() {
     const char* names[] = {"no_proxy", "NO_PROXY"};
     std::string hosts = "localhost,127.0.0.1";
     for (const char* name : names)
         if (const char* others = getenv(name)) hosts += std::string(",") + others;
     for (const char* name : names) setenv(name, hosts.c_str(), 1);
-}
-
-// Without a graphics card a page would be drawn by a program that plays one, which takes time and memory.
-void draw_plainly_without_graphics_card() {
-    std::error_code error;
-    for (const auto& device : std::filesystem::directory_iterator("/dev/dri", error))
-        if (device.path().filename().native().starts_with("renderD")) return;
-    for (const auto& [name, value] : {std::pair("GDK_GL", "disable"), std::pair("WEBKIT_DISABLE_DMABUF_RENDERER", "1")})
-        setenv(name, value, 0);
 }
 
 state::Addresses addresses_of_build() {
@@ -56,7 +46,6 @@ common::Result<int> run(const std::string& path, const std::vector<std::string>&
     auto environment = platform::Environment::of_process();
     platform::GioDesktop desktop(std::string(app::product_name), environment);
     exempt_own_pages_from_proxy();
-    draw_plainly_without_graphics_card();
     const platform::Variables inherited = environment;  // without what the program tells its children
     platform::Host host(std::move(environment), desktop);
     host.environment.ensure_home_env();
