@@ -34,6 +34,8 @@ public:
     void launch_packaged_engine(std::stop_token stop);
     // Launches again in the background, and looks anew at what was missing. The answer is for the page.
     std::string retry_engine_start(const std::optional<std::string>& reason);
+    // For a core that the user has started another way: supervises it in the background.
+    void rearm_supervision_after_owner_start();
 
     // To be called before the engine's processes are ended: nothing starts them again, until the next launch.
     void end_supervision();
@@ -49,7 +51,6 @@ private:
     void ensure_engine_at_boot(Cause cause, const std::filesystem::path& launch_script, std::stop_token stop,
                                std::stop_token program_ends);
     std::optional<std::string> core_update_restart_reason();
-    void rearm_supervision_after_owner_start();
 
     engine::Engine& engine_;
     LaunchLock& lock_;

@@ -34,9 +34,11 @@ void Supervision::add_commands(commands::Table& table) {
                   launch.retry_engine_start(reason);
                   return engine.core_state.wait_core_start_outcome(seen, engine.preferences.core_runtime(), stop);
               });
-    table.add("sidecar_supervisor_start", {"allowCoreLaunch"}, [this](bool allow_core_launch) {
-        return sidecar.spawn_sidecar_supervisor(allow_core_launch ? Sidecar::CoreLaunch::allowed
-                                                                  : Sidecar::CoreLaunch::forbidden);
+    table.add("sidecar_supervisor_start", {"allowCoreLaunch"}, [this](bool allow_core_launch) -> common::Result<> {
+        if (!allow_core_launch) return sidecar.spawn_sidecar_supervisor(Sidecar::CoreLaunch::forbidden);
+        CHECK(sidecar.spawn_sidecar_supervisor(Sidecar::CoreLaunch::allowed));
+        launch.rearm_supervision_after_owner_start();
+        return {};
     });
     // Both answer when the restart is over.
     table.add("core_restart", {"reason"}, [this](const std::optional<std::string>& reason, std::stop_token stop) {

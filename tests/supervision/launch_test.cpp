@@ -182,6 +182,11 @@ TEST_F(LaunchTest, ACoreThatWasStoppedStaysSoUntilItIsStarted) {
     set_status("online", "connected");
     EXPECT_EQ(call("core_restart", {{"reason", "test"}}), "\"availability=online gateway_state=connected\"");
     EXPECT_TRUE(becomes_true([&] { return runs() == stopped + "restart-core launch status "; })) << runs();
+
+    supervision.core.run_ctl_script("stop", "Stop Core", {});
+    const std::string stopped_again = runs();
+    EXPECT_EQ(call("sidecar_supervisor_start", {{"allowCoreLaunch", true}}), "null");
+    EXPECT_TRUE(becomes_true([&] { return runs() == stopped_again + "launch status "; })) << runs();
 }
 
 TEST_F(LaunchTest, QuittingEndsOnlyAnEngineThatThisProgramHasLaunched) {
