@@ -40,6 +40,7 @@ std::optional<std::string> time_zone(const Environment& environment) {
 int64_t utc_offset_seconds(common::WallTime time) {
     const std::time_t seconds = std::chrono::system_clock::to_time_t(time);
     std::tm local{};
+    ::tzset();  // the user may have travelled since the last time
     ::localtime_r(&seconds, &local);
     return local.tm_gmtoff;
 }
