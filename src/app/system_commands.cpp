@@ -29,6 +29,8 @@ common::Result<std::string> grant_permission(platform::Host& host, const std::st
     return "Opened Windows Settings > Privacy & security > Microphone.";
 }
 
+}  // namespace
+
 common::Json permission_status(platform::Host& host, std::stop_token stop) {
     common::Json::Object status(common::Json::Object::Order::declared);
     status.append("microphone", platform::microphone_consent(host, stop));
@@ -37,8 +39,6 @@ common::Json permission_status(platform::Host& host, std::stop_token stop) {
     status.append("grant_health", "healthy-unverified");
     return status;
 }
-
-}  // namespace
 
 void add_system_commands(commands::Table& table, platform::Host& host, const Windows& windows) {
     table.add("open_dashboard", {},
