@@ -1,5 +1,6 @@
 #include "app/window_memory.hpp"
 
+#include "common/bug.hpp"
 #include "common/print.hpp"
 #include "platform/files.hpp"
 
@@ -33,10 +34,11 @@ shell::WindowSpec WindowMemory::restore(shell::WindowSpec spec) {
 }
 
 void WindowMemory::save_when_settled(std::stop_token stop) {
+    common::name_this_thread("window memory");
     while (changed_.wait(stop)) {
         while (changed_.wait(common::TimeLimit(clock_, 1s, stop).token())) {
         }
-        save();
+        common::guarded([&] { save(); });
     }
 }
 

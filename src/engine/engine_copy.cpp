@@ -15,6 +15,7 @@
 #include <set>
 #include <thread>
 
+#include "common/bug.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/engine_processes.hpp"
@@ -201,6 +202,7 @@ Result<> Refresh::write(const std::vector<ArchiveEntry>& entries, const OpenCont
     constexpr size_t at_once = 32;  // neighbours: threads that write into one folder hold each other up
     std::atomic<size_t> next = 0;
     const auto work = [&] {
+        common::name_this_thread("engine copy");
         for (size_t first; !stop_.stop_requested() && (first = next.fetch_add(at_once)) < files.size();)
             for (size_t i = first; i < std::min(first + at_once, files.size()); ++i) {
                 const Outcome outcome = write_file(*files[i], open_content);

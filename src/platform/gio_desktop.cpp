@@ -95,6 +95,7 @@ public:
                                                            on_signal, this, nullptr);
         g_main_context_pop_thread_default(context_);
         thread_ = std::jthread([this](std::stop_token stop) {
+            common::name_this_thread("notifications");
             const std::stop_callback on_stop(stop, [this] { g_main_context_wakeup(context_); });
             while (!stop.stop_requested()) g_main_context_iteration(context_, TRUE);
         });
