@@ -9,6 +9,7 @@
 #include "engine/pinned_clis.hpp"
 #include "engine/supervisor_status.hpp"
 #include "logging/host_log.hpp"
+#include "logging/redaction.hpp"
 #include "platform/computer.hpp"
 #include "platform/files.hpp"
 #include "state/engine_manifest.hpp"
@@ -102,12 +103,19 @@ Json describe_clock(const platform::Host& host) {
                         {"uptime_secs", platform::uptime_seconds()}};
 }
 
-// Two reports with the same hashes mean the same folder, whatever it is called.
+// Two reports with the same hashes mean the same folder, whatever it is called. The home's own name does not go into
+// them: it is that of the user, and whoever guesses it could make sure.
 Json describe_config_dir(Engine& engine, CoreRuntime runtime) {
     const auto variable = engine.workspace.core_config_dir_env(runtime);
     if (!variable) return {};
     const auto& [name, path] = *variable;
-    const auto short_hash = [](const Path& path) { return common::sha256_hex(text_of(path)).substr(0, 12); };
+    const auto homes = logging::home_path_variants(engine.host.folders.home_dir());
+    const auto short_hash = [&](const Path& path) {
+        std::string text = text_of(path);
+        for (const std::string& home : homes)
+            if (text.starts_with(home)) text = "~" + text.substr(home.size());
+        return common::sha256_hex(text).substr(0, 12);
+    };
     std::error_code error;
     const Path resolved = std::filesystem::weakly_canonical(path, error);
     return Json::Object{{"env", name},

@@ -1,5 +1,6 @@
 #include "logging/log_slice.hpp"
 
+#include <fmt/format.h>
 #include <algorithm>
 #include <fstream>
 #include <functional>
@@ -154,9 +155,10 @@ std::string read_journey(const std::filesystem::path& folder, std::string_view i
 
 LogSlice read_log_slice(const Redaction& redaction, const std::filesystem::path& folder, std::string_view journey_id,
                         const std::filesystem::path& home) {
-    const auto redact = [&, variants = home_path_variants(home)](std::string_view text) {
-        return redaction.redact_diagnostics_text(text, variants);
-    };
+    std::vector<std::string> variants = home_path_variants(home);
+    // Folders elsewhere may have the user's name, too.
+    if (home.parent_path() != home.root_path()) variants.push_back(fmt::format("/{}/", home.filename().string()));
+    const auto redact = [&](std::string_view text) { return redaction.redact_diagnostics_text(text, variants); };
     const std::string_view id = common::trim(journey_id);
     if (id.empty()) return {"tail", read_tail(folder, redact)};
     return {"journey", read_journey(folder, id, redact)};

@@ -69,9 +69,11 @@ TEST_F(EngineProcessesTest, EndsWhatRunsOfThisEngineOnly) {
         {"a local agent's module", start(module), child_of(module), false},
         {"another engine", start(other), child_of(other), false},
     };
-    EXPECT_EQ(stop(), "kestrel-engine: supervisor tree pid=" + std::to_string(supervisor_id) +
-                          " stopped=true\n"
-                          "kestrel-engine: sweep ended 4 process(es) still running from this install\n");
+    const std::string log = stop();  // on a busy computer it also tells how long that took
+    EXPECT_TRUE(log.starts_with("kestrel-engine: supervisor tree pid=" + std::to_string(supervisor_id) +
+                                " stopped=true\n"
+                                "kestrel-engine: sweep ended 4 process(es) still running from this install\n"))
+        << log;
     for (const auto& [name, process, child, ends] : processes) {
         EXPECT_EQ(runs(process), !ends) << name;
         EXPECT_EQ(runs(child), !ends) << name;
