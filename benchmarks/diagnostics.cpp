@@ -71,7 +71,8 @@ void make_report(platform::Host& host, const Path& folder) {
                           .resources = folder};
     write(engine.layout.engine_dir() / "kestrel/scripts/kestrel-config.sh", "echo " + folder.native() + "/workspace");
     const logging::Redaction redaction("wyfc_");
-    const health::Diagnostics diagnostics{.engine = engine, .redaction = redaction, .version = "1"};
+    const health::Diagnostics diagnostics{
+        .engine = engine, .redaction = redaction, .version = "1", .home_variants = {}};
 
     std::pair<double, std::string> slowest;
     for (const health::Source& source : health::diagnostic_sources(diagnostics, health::Stage::core)) {

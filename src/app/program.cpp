@@ -47,6 +47,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       diagnostics_{.engine = engine_,
                    .redaction = redaction_,
                    .version = std::string(version),
+                   .home_variants = logging::home_path_variants(host.folders.home_dir()),
                    .permissions = [&host](std::stop_token stop) { return permission_status(host, std::move(stop)); }},
       agent_(engine_, {.version = std::string(version),
                        .show_first_run_notice = [this] { show_first_run_notice(); },

@@ -109,8 +109,8 @@ Json Diagnostics::report(std::string journey_id, Stage stage, std::stop_token st
         common::print_error("diagnostics: report partial, timed out: " + common::join(late, ","));
 
     Json report = std::move(facts);
-    const auto home = logging::home_path_variants(engine.host.folders.home_dir());
-    redact_texts(report, [&](const std::string& text) { return redaction.redact_diagnostics_text(text, home); });
+    redact_texts(report,
+                 [&](const std::string& text) { return redaction.redact_diagnostics_text(text, home_variants); });
 
     Json::Object& members = *report.as_object();
     members.set("stage", stage_names[static_cast<size_t>(stage)]);

@@ -41,6 +41,8 @@ struct Diagnostics {
     engine::Engine& engine;
     const logging::Redaction& redaction;
     std::string version;  // of the program
+    // Known since the start: a home folder that hangs by now must not keep the answer back.
+    std::vector<std::string> home_variants;
     // What only others can tell; null as long as nobody does.
     std::function<common::Json(std::stop_token)> permissions = [](auto) { return common::Json(); };
     std::function<common::Json(std::stop_token)> chrome = [](auto) { return common::Json(); };

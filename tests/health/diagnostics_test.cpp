@@ -22,7 +22,7 @@ protected:
     Findings ask(const std::vector<Source>& sources) { return ask_sources(tasks, host.clock, sources, 10s, {}); }
 
     const logging::Redaction redaction{"wyfc_"};
-    const Diagnostics diagnostics{.engine = engine, .redaction = redaction, .version = "1.2.3"};
+    const Diagnostics diagnostics{.engine = engine, .redaction = redaction, .version = "1.2.3", .home_variants = {}};
     const std::filesystem::path data = layout.data_dir();
 };
 
