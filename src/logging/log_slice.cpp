@@ -48,7 +48,9 @@ std::string_view tail_at_line(std::string_view text, size_t longest) {
 bool ends_within_private_key(std::string_view text) {
     constexpr size_t longest_key = 65536;  // one that never ends hides no more than that
     text.remove_prefix(text.size() - std::min(text.size(), longest_key));
-    const size_t marker = text.rfind("PRIVATE KEY-----");
+    size_t marker = none;
+    for (const std::string_view end : {"PRIVATE KEY-----", "PRIVATE KEY BLOCK-----"})
+        if (const size_t at = text.rfind(end); at != none && (marker == none || at > marker)) marker = at;
     const size_t start = marker == none ? none : text.rfind("-----", marker);
     return start != none && text.substr(start).starts_with("-----BEGIN ");
 }

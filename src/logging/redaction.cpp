@@ -1,5 +1,6 @@
 #include "logging/redaction.hpp"
 
+#include <fmt/format.h>
 #include <re2/re2.h>
 
 #include <algorithm>
@@ -274,6 +275,19 @@ std::string with_unicode_classes(std::string pattern) {
 constexpr char quoted_text[] =
     R"((?:[\w.-]+\()?(?:\\"(?:[^"\\\n]|\\[^"\n])*(?:\\")?|"(?:[^"\\\n]|\\.)*"?|'(?:[^'\\\n]|\\.)*'?|`[^`\n]*`?))";
 
+// What programs ask for in other languages.
+constexpr char passwords_elsewhere[] =
+    "passwort|kennwort|wachtwoord|mot de passe|contraseña|senha|hasło|пароль|密码|密碼|パスワード|비밀번호";
+
+// Of the host log, when the value stands on the line below its name.
+constexpr char line_head[] = R"((?:\[[0-9TZ:.-]+\] \[[a-z]+\] +)?)";
+
+std::string any_of(const std::vector<std::string>& texts) {
+    std::vector<std::string> patterns;
+    for (const std::string& text : texts) patterns.push_back(re2::RE2::QuoteMeta(text));
+    return common::join(patterns, "|");
+}
+
 struct Rule {
     re2::RE2 pattern;
     std::string_view replacement;
@@ -302,7 +316,7 @@ std::string replace_matches(const Rule& rule, const std::string& text) {
             continue;
         }
         result += rule.replacement;
-        if (rule.hashed_group) result += hash_tag(hashed);
+        if (rule.hashed_group) result += hash_tag(common::percent_decode(hashed));
     }
     return result.append(text, copied);
 }
@@ -310,45 +324,48 @@ std::string replace_matches(const Rule& rule, const std::string& text) {
 }  // namespace
 
 struct Redaction::Rules {
-    explicit Rules(const std::string& cloud_token_prefix)
-        : list{
-              {R"(\x1b\[[0-?]*[ -/]*[@-~])", ""},
-              {R"((?s)-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----.*?(?:-----END [A-Z0-9 ]*PRIVATE KEY-----|\z))",
+    explicit Rules(const std::vector<std::string>& token_prefixes)
+        : colours{R"(\x1b\[[0-?]*[ -/]*[@-~])", ""},
+          list{
+              {R"((?s)-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----.*?)"
+               R"((?:-----END [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----|\z))",
                "[REDACTED PRIVATE KEY]"},
               {with_unicode_classes(R"((?i)(authorization\\?["']?[\s]*[:=][\s]*)(?:)" + std::string(quoted_text) +
-                                    R"(|(?:bearer[\s]+|basic[\s]+)?[^\s,;]+))"),
+                                    R"(|digest[\s][^\n]+|(?:bearer[\s]+|basic[\s]+)?[^\s,;]+))"),
                "[REDACTED]", true},
-              {with_unicode_classes(R"((?i)((?:token|secret|password|api[_-]?key|cookie|credential)[\w.-]*)"
-                                    R"(\\?["']?[\s]*[:=][\s]*)(?:)" +
-                                    std::string(quoted_text) + R"(|[^\s,;}]+))"),
+              {R"((?i)(\bcookie: *)[^\s"'][^\n"']*)", "[REDACTED]", true},
+              {with_unicode_classes(R"((?i)((?:token|secret|password|api[ _-]?key|cookie|credential|)" +
+                                    std::string(passwords_elsewhere) + R"()[\w.-]*\\?["']?[\s]*[:=：][\s]*)" +
+                                    std::string(line_head) + ")(?:" + std::string(quoted_text) + R"(|[^\s,;}]+))"),
                "[REDACTED]", true},
-              {R"(\b(?:sk-|AIza|ghp_|github_pat_|)" + re2::RE2::QuoteMeta(cloud_token_prefix) + R"()[A-Za-z0-9_-]+)",
-               "[REDACTED]"},
+              {R"(\b(?:)" + any_of(token_prefixes) + R"()[A-Za-z0-9=_-]+)", "[REDACTED]"},
               {R"(\beyJ[A-Za-z0-9_-]+\.[A-Za-z0-9_-]+\.[A-Za-z0-9_-]+)", "[REDACTED JWT]"},
               {with_unicode_classes(R"((https?://[^\s?#]+)[?#][^\s]*)"), "[REDACTED QUERY]", true},
-              {R"(@[A-Za-z0-9._=/+\-]+:[A-Za-z0-9.\-]+(?::\d+)?)", "@agent-", false, 0},
               {with_unicode_classes(R"((?i)\b(handle[\s]*[:=][\s]*)([^\s,;}]+))"), "agent-", true, 2},
-              {R"(\b[A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+\.[A-Za-z]{2,}\b)", "[EMAIL]"},
+              {with_unicode_classes(R"([\w.%+-]+(?:@|%40)[\w.-]+\.[\pL]{2,})"), "[EMAIL]"},
+              {R"((?:@|%40)[A-Za-z0-9._=/+\-]+(?::|%3[Aa])[A-Za-z0-9.\-]+(?::\d+)?)", "@agent-", false, 0},
+              {R"((/(?:home|Users|media)/)[^/\s:'"]+)", "[USER]", true},
           },
           of_crashes{
               {with_unicode_classes(R"((?:/private)?/(?:Users|home)/[^/\s:'"]+)"), "~"},
               {with_unicode_classes(R"((?i)\b[A-Z]:[\\/]+Users[\\/]+[^\\/\s:'"]+)"), "~"},
               {R"([!$#][A-Za-z0-9._=/+\-]+:[A-Za-z0-9.\-]+(?::\d+)?|\$[A-Za-z0-9_+\-]{20,})", "{matrix_id}"},
-              {R"(syt_[A-Za-z0-9=_-]+)", "[REDACTED]"},
           } {
         for (const std::span<const Rule> rules : {std::span<const Rule>(list), std::span<const Rule>(of_crashes)})
             for (const Rule& rule : rules)
                 if (!rule.pattern.ok()) common::bug("static pattern");
     }
 
-    const Rule list[10];
-    const Rule of_crashes[4];
+    const Rule colours;
+    const Rule list[11];
+    const Rule of_crashes[3];
 };
 
 Redaction::Redaction(const std::string& cloud_token_prefix)
-    : token_prefixes_{"sk-",   "sk_",   "pk_live_", "rk_live_", "ghp_", "gho_", "ghu_",  "ghs_",   "github_pat_",
-                      "xoxb-", "xoxp-", "xoxa-",    "AIza",     "AKIA", "ASIA", "ya29.", "glpat-", cloud_token_prefix},
-      rules_(std::make_unique<Rules>(cloud_token_prefix)) {}
+    : token_prefixes_{"sk-",         "sk_",   "pk_live_",        "rk_live_", "ghp_", "gho_", "ghu_", "ghs_",
+                      "github_pat_", "xoxb-", "xoxp-",           "xoxa-",    "AIza", "AKIA", "ASIA", "ya29.",
+                      "glpat-",      "syt_",  cloud_token_prefix},
+      rules_(std::make_unique<Rules>(token_prefixes_)) {}
 
 Redaction::~Redaction() = default;
 
@@ -357,10 +374,11 @@ std::string Redaction::applog_redact(std::string_view line) const {
 }
 
 std::string Redaction::redact_diagnostics_text(std::string_view text, std::vector<std::string> home_variants) const {
-    std::string result = common::to_utf8(text);
-    for (const Rule& rule : rules_->list) result = replace_matches(rule, result);
+    std::string result = replace_matches(rules_->colours, common::to_utf8(text));
+    // Before a rule takes a part of it, for it may have blanks.
     std::ranges::sort(home_variants, std::ranges::greater(), &std::string::size);
     for (const std::string& home : home_variants) result = common::replace_all(std::move(result), home, "~");
+    for (const Rule& rule : rules_->list) result = replace_matches(rule, result);
     return common::strip_control_chars(result, "\t\n");
 }
 
@@ -371,6 +389,30 @@ std::string Redaction::redact_crash_text(std::string_view text, const std::vecto
     return cap(common::strip_control_chars(result), limit);
 }
 
+namespace {
+
+std::string in_url(const std::string& path) {
+    return common::replace_all(common::percent_encode_component(path), "%2F", "/");
+}
+
+std::string in_ascii_json(std::string_view text) {
+    std::string result;
+    while (!text.empty()) {
+        const common::Character character = common::first_character(text);
+        const uint32_t code = character.code;
+        if (code < 0x80)
+            result += static_cast<char>(code);
+        else if (code < 0x10000)
+            result += fmt::format("\\u{:04x}", code);
+        else
+            result += fmt::format("\\u{:04x}\\u{:04x}", 0xD7C0 + (code >> 10), 0xDC00 + (code & 0x3FF));
+        text.remove_prefix(character.size);
+    }
+    return result;
+}
+
+}  // namespace
+
 std::vector<std::string> home_path_variants(const std::filesystem::path& home) {
     std::error_code error;
     std::vector<std::string> variants;
@@ -378,7 +420,9 @@ std::vector<std::string> home_path_variants(const std::filesystem::path& home) {
         std::string text = common::to_utf8(path.native());
         while (text.ends_with('/')) text.pop_back();
         // Without a home folder, or with "/" as one, there is nothing to look for.
-        if (!text.empty() && std::ranges::find(variants, text) == variants.end()) variants.push_back(std::move(text));
+        if (text.empty()) continue;
+        for (const std::string& spelling : {text, in_url(text), in_ascii_json(text)})
+            if (std::ranges::find(variants, spelling) == variants.end()) variants.push_back(spelling);
     }
     return variants;
 }

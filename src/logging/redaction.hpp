@@ -32,7 +32,8 @@ private:
     const std::unique_ptr<const Rules> rules_;
 };
 
-// The texts under which the home folder may appear: as given, and where it really lies.
+// The texts under which the home folder may appear: as given, and where it really lies, each also as URLs and JSON
+// write it.
 std::vector<std::string> home_path_variants(const std::filesystem::path& home);
 
 // Whether a URL may be logged only without the value of this query parameter.

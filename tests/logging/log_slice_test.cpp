@@ -49,7 +49,8 @@ TEST_F(ReadLogSlice, HidesWhatBeginsAboveTheCut) {
     const std::string secrets =
         "a line of no interest\npassword:\n\nhunter2\n-----BEGIN RSA PRIVATE "
         "KEY-----\nMIIhunter2\nMIIhunter2\nMIIhunter2\n"
-        "-----END RSA PRIVATE KEY-----\n";
+        "-----END RSA PRIVATE KEY-----\n-----BEGIN PGP PRIVATE KEY BLOCK-----\nhunter2\nhunter2\n"
+        "-----END PGP PRIVATE KEY BLOCK-----\n";
     std::string log = "onb: j=one\n";
     while (log.size() < 4 * longest_journey) log += secrets;
     for (size_t cut = 0; cut < secrets.size(); cut += 20) {

@@ -66,13 +66,24 @@ TEST(RedactDiagnosticsText, HidesCredentialsAndPeople) {
         {"see https://example.org/a/b?c=d#e next", "see https://example.org/a/b[REDACTED QUERY] next"},
         {"@bob:example.org, @bob:example.org", "@agent-b38cefaa, @agent-b38cefaa"},
         {"handle: bob, mail bob@example.org", "handle: agent-81b637d8, mail [EMAIL]"},
-        {"/home/ann/x /data/home/ann/y", "~/x ~/y"},
+        {"to ann@müller.de, ann%40example.org:25 and %40bob%3Aexample.org",
+         "to [EMAIL], [EMAIL]:25 and @agent-b38cefaa"},
+        {"Cookie: a=b; c=d\nnext", "Cookie: [REDACTED]\nnext"},
+        {"Passwort: abc, пароль：abc", "Passwort: [REDACTED], пароль：[REDACTED]"},
+        {"Enter the API key:\n[2026-01-02T03:04:05.678Z] [stdout] abc next",
+         "Enter the API key:\n[2026-01-02T03:04:05.678Z] [stdout] [REDACTED] next"},
+        {"/home/ann/x /data/home/ann/y /media/bob/z", "~/x ~/y /media/[USER]/z"},
     };
     for (const auto& [text, redacted] : cases) {
         const std::vector<std::string> home = {"/home/ann", "/data/home/ann"};
         EXPECT_EQ(redaction.redact_diagnostics_text(text, home), redacted);
         EXPECT_EQ(redaction.redact_diagnostics_text(redacted, home), redacted);
     }
+}
+
+TEST(RedactDiagnosticsText, HidesAHomeWithABlank) {
+    EXPECT_EQ(redaction.redact_diagnostics_text("secret_file=/home/Ann Bee/x next", {"/home/Ann Bee"}),
+              "secret_file=[REDACTED] next");
 }
 
 TEST(RedactCrashText, HidesWhatMessagesSpeakOf) {
@@ -109,6 +120,8 @@ TEST(HomePathVariants, AreOnlyRealFolders) {
     using Texts = std::vector<std::string>;
     EXPECT_EQ(home_path_variants(folder / "link/"), Texts({folder / "link", folder / "real"}));
     EXPECT_EQ(home_path_variants(folder / "real"), Texts({folder / "real"}));
+    EXPECT_EQ(home_path_variants("/x/Jü 😀"),
+              Texts({"/x/Jü 😀", "/x/J%C3%BC%20%F0%9F%98%80", R"(/x/J\u00fc \ud83d\ude00)"}));
     EXPECT_EQ(home_path_variants("/"), Texts());
     EXPECT_EQ(home_path_variants(""), Texts());
 }
