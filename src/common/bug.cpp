@@ -53,6 +53,8 @@ void record_current_exception(bool ends_program) {
 }
 
 [[noreturn]] void terminate() {
+    static std::recursive_mutex ending;
+    ending.lock();  // never to be unlocked: whoever fails now, too, waits for the end
     if (std::current_exception()) record_current_exception(true);
     std::abort();
 }

@@ -1,5 +1,8 @@
 #include "common/crash_signals.hpp"
 
+#include <time.h>
+#include <unistd.h>
+
 #include <atomic>
 #include <cerrno>
 #include <memory>
@@ -8,15 +11,27 @@ namespace common {
 namespace {
 
 std::atomic<const CrashSignalRecorder::Record*> recorder;
+std::atomic<pid_t> failing_thread;  // the first one, which ends the program
 std::array<struct sigaction, crash_signals.size()> former;
 
 void restore_former() {
     for (size_t i = 0; i < crash_signals.size(); ++i) ::sigaction(crash_signals[i], &former[i], nullptr);
 }
 
+bool fails_first() {
+    pid_t first = 0;
+    return failing_thread.compare_exchange_strong(first, ::gettid());
+}
+
 void on_signal(int signal, siginfo_t* information, void*) {
     const int error = errno;
-    if (const auto* record = recorder.exchange(nullptr)) (*record)(signal);
+    const auto* const record = recorder.load();
+    if (fails_first()) {
+        if (record) (*record)(signal);
+    } else if (failing_thread != ::gettid()) {
+        constexpr timespec second{.tv_sec = 1, .tv_nsec = 0};
+        ::nanosleep(&second, nullptr);  // to end the program now would cut the first one's record off
+    }
     restore_former();
     // What the processor has refused it refuses again as soon as we return; what somebody has sent comes only once.
     if (information->si_code <= 0) ::raise(signal);
@@ -48,6 +63,7 @@ private:
 CrashSignalRecorder::CrashSignalRecorder(Record record) : record_(std::move(record)) {
     give_signals_a_stack();
     recorder = &record_;
+    failing_thread = 0;
     struct sigaction action {};
     action.sa_sigaction = on_signal;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK;
@@ -58,6 +74,8 @@ CrashSignalRecorder::~CrashSignalRecorder() {
     restore_former();
     recorder = nullptr;
 }
+
+void CrashSignalRecorder::leave_out_this_thread() { fails_first(); }
 
 void give_signals_a_stack() { static thread_local const SignalStack stack; }
 

@@ -20,6 +20,9 @@ public:
     ~CrashSignalRecorder();
     CrashSignalRecorder(const CrashSignalRecorder&) = delete;
 
+    // It is about to end the program, and what has happened is recorded already. Others that fail wait for it.
+    void leave_out_this_thread();
+
 private:
     const Record record_;
 };

@@ -73,7 +73,7 @@ void CrashReports::record_aborted_start() {
 }
 
 void CrashReports::record(const common::Crash& crash) {
-    if (crash.ends_program) signal_recorder_.reset();  // SIGABRT follows
+    if (crash.ends_program) signal_recorder_->leave_out_this_thread();  // SIGABRT follows
     if (consent_ == Consent::refused) return;
     const bool is_kept = keep({
         .kind = "panic",

@@ -2,6 +2,7 @@
 
 #include <signal.h>
 
+#include <barrier>
 #include <latch>
 #include <thread>
 
@@ -199,6 +200,18 @@ TEST_F(CrashReportsTest, LeavesOneRecordOfWhatEndsTheProgram) {
              });
          },
          "panic message sha256:4ae729a748dfad29 deep"},
+        {SIGSEGV,
+         [] {
+             std::barrier start(3);
+             std::vector<std::jthread> threads;
+             for (int i = 0; i < 3; ++i)
+                 threads.emplace_back([&] {
+                     common::name_this_thread("one of many");
+                     start.arrive_and_wait();
+                     ::raise(SIGSEGV);
+                 });
+         },
+         "panic message sha256:4ae729a748dfad29 one of many"},
         {SIGABRT, [] { []() noexcept { common::bug("boom"); }(); }, "panic message sha256:81f52337ebb4cb16 main"},
     };
     for (const auto& [signal, crash, record] : cases) {
