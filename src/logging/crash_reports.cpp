@@ -44,7 +44,10 @@ CrashReports::CrashReports(platform::Host& host, common::Tasks& tasks, const Red
 }
 
 common::Result<> CrashReports::set_opt_out(bool opt_out) {
-    if (opt_out) consent_ = Consent::refused;
+    if (opt_out) {
+        consent_ = Consent::refused;
+        stop_sending();
+    }
     const common::Result<> outcome = state::write_crash_report_choice(host_.folders, {opt_out});
     if (opt_out) {
         std::error_code error;
@@ -57,6 +60,15 @@ common::Result<> CrashReports::set_opt_out(bool opt_out) {
     }
     told_.notify_all();
     return outcome;
+}
+
+void CrashReports::stop_sending() {
+    std::stop_source sending;
+    {
+        const std::scoped_lock lock(mutex_);
+        sending = sending_;
+    }
+    sending.request_stop();
 }
 
 void CrashReports::record_aborted_start() {
@@ -128,6 +140,12 @@ bool CrashReports::wait_for_consent(std::stop_token stop, std::stop_token limit)
 
 // Those that the collector has taken, or never will, are removed; when it fails, the rest waits for another time.
 void CrashReports::send_records(std::stop_token stop) {
+    const std::stop_source sending;
+    {
+        const std::scoped_lock lock(mutex_);
+        sending_ = sending;
+    }
+    const std::stop_callback end(std::move(stop), [this] { stop_sending(); });
     constexpr int64_t longest_kept = std::chrono::milliseconds(7 * 24h).count();
     const int64_t oldest = host_.clock.unix_ms() - longest_kept;
     // The collector knows the program's pages by this origin, whatever port they have.
@@ -137,7 +155,8 @@ void CrashReports::send_records(std::stop_token stop) {
         const auto record = read_crash_record(file);
         if (record && record->at_ms >= oldest) {
             if (consent_ != Consent::given) return;
-            const auto answer = collector.post("", make_crash_event(*record, *collector_, version_), stop);
+            const auto answer =
+                collector.post("", make_crash_event(*record, *collector_, version_), sending.get_token());
             const bool is_refused = answer && answer->status >= 400 && answer->status <= 499 && answer->status != 429;
             if (!answer || !(answer->ok() || is_refused)) return;
         }

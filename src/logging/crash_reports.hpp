@@ -42,6 +42,7 @@ private:
     void send_soon();
     bool wait_for_consent(std::stop_token stop, std::stop_token limit);
     void send_records(std::stop_token stop);
+    void stop_sending();
 
     platform::Host& host_;
     common::Tasks& tasks_;
@@ -52,9 +53,10 @@ private:
     const std::optional<CrashCollector> collector_;
     std::map<int, std::string> signal_digests_;
 
-    std::mutex mutex_;  // guards is_told_
+    std::mutex mutex_;  // guards is_told_ and sending_
     std::condition_variable_any told_;
     bool is_told_ = false;          // by the page, since the program has started
+    std::stop_source sending_;      // what is on its way to the collector
     std::atomic<Consent> consent_;  // until then, what the user wanted last time
 
     std::optional<common::CrashRecorder> recorder_;

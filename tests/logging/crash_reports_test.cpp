@@ -137,6 +137,19 @@ TEST_F(CrashReportsTest, SendsWhatIsLeftUntilTheCollectorFails) {
     EXPECT_TRUE(other.requests().empty());
 }
 
+TEST_F(CrashReportsTest, BreaksOffWhenTheUserObjects) {
+    Cloud collector;
+    collector.answers({{"POST /collect", Json::Object{{"delay", 60}}}});
+    plant("1.json", 0);
+    Launch launch(host, config(collector.address() + "/collect"));
+    EXPECT_TRUE(launch.reports.set_opt_out(false));
+    ASSERT_TRUE(becomes_true([&] { return !collector.requests().empty(); }));
+    EXPECT_TRUE(launch.reports.set_opt_out(true));
+    const auto start = std::chrono::steady_clock::now();
+    launch.wait_for_senders();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
+}
+
 TEST_F(CrashReportsTest, DoesAsTheUserSays) {
     const struct {
         std::optional<std::string> last_choice;
