@@ -130,10 +130,10 @@ std::optional<Stretch> find_journey(std::string_view log, const std::string& mar
         return text.contains("onb: ") && std::ranges::count(common::words(text), mark) > 0;
     };
     size_t first = log.find(mark);
-    while (first != none && !is_marked(line_around(first))) first = log.find(mark, first + 1);
+    while (first != none && !is_marked(line_around(first))) first = log.find(mark, line_around(first).end);
     if (first == none) return std::nullopt;
     size_t last = log.rfind(mark);
-    while (!is_marked(line_around(last))) last = log.rfind(mark, last - 1);
+    while (!is_marked(line_around(last))) last = log.rfind(mark, line_around(last).start - 1);
     return Stretch{line_around(first).start, line_around(last).end};
 }
 
