@@ -1,5 +1,7 @@
 #include "state/crash_report_choice.hpp"
 
+#include <fstream>
+
 #include "platform/files.hpp"
 
 namespace state {
@@ -17,7 +19,10 @@ std::optional<CrashReportChoice> read_crash_report_choice(const platform::Folder
 }
 
 common::Result<> write_crash_report_choice(const platform::Folders& folders, const CrashReportChoice& choice) {
-    return platform::write_file_atomic(path_of(folders), common::write_json(common::encode(choice)));
+    auto outcome = platform::write_file_atomic(path_of(folders), common::write_json(common::encode(choice)));
+    // On a full disk a former yes would stay. An empty file has room, and is an objection.
+    if (!outcome && choice.opt_out) std::ofstream(path_of(folders), std::ios::trunc);
+    return outcome;
 }
 
 }  // namespace state

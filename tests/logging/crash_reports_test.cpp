@@ -1,6 +1,7 @@
 #include "logging/crash_reports.hpp"
 
 #include <signal.h>
+#include <sys/resource.h>
 
 #include <barrier>
 #include <latch>
@@ -10,6 +11,7 @@
 #include "../common/host_test.hpp"
 #include "logging/boot_record.hpp"
 #include "logging/host_log.hpp"
+#include "state/crash_report_choice.hpp"
 
 namespace logging {
 namespace {
@@ -148,6 +150,21 @@ TEST_F(CrashReportsTest, BreaksOffWhenTheUserObjects) {
     const auto start = std::chrono::steady_clock::now();
     launch.wait_for_senders();
     EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
+}
+
+TEST_F(CrashReportsTest, RemembersANoOnAFullDisk) {
+    write(choice, R"({"optOut":false})");
+    Launch launch(host, config("http://localhost:1/x"));
+    rlimit limit;
+    ::getrlimit(RLIMIT_FSIZE, &limit);
+    const auto former = ::signal(SIGXFSZ, SIG_IGN);
+    const rlimit full{.rlim_cur = 0, .rlim_max = limit.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &full);
+    const common::Result<> outcome = launch.reports.set_opt_out(true);
+    ::setrlimit(RLIMIT_FSIZE, &limit);
+    ::signal(SIGXFSZ, former);
+    EXPECT_FALSE(outcome);
+    EXPECT_TRUE(state::read_crash_report_choice(host.folders)->opt_out);
 }
 
 TEST_F(CrashReportsTest, DoesAsTheUserSays) {
