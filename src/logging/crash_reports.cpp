@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "common/digest.hpp"
 #include "logging/boot_record.hpp"
 #include "logging/host_log.hpp"
@@ -75,12 +77,18 @@ void CrashReports::record_aborted_start() {
     const auto boot = read_boot_record(log_folder(host_.folders));
     if (consent_ == Consent::refused || !boot || !boot->previous_boot) return;
     const PreviousBoot& start = *boot->previous_boot;
+    const auto started_at_ms = static_cast<int64_t>(std::min<uint64_t>(start.started_at, INT64_MAX / 1000) * 1000);
+    const auto tells_of_it = [&](const std::filesystem::path& file) {
+        const auto record = read_crash_record(file);
+        return record && record->kind == "panic" && record->at_ms >= started_at_ms;
+    };
+    if (std::ranges::any_of(list_crash_records(folder_), tells_of_it)) return;  // a crash leaves one record
     const std::string phase = start.last_phase.empty() ? "before any phase" : start.last_phase;
     keep({
         .kind = "aborted",
         .value = redaction_.redact_crash_text("the previous launch ended during startup, last phase: " + phase,
                                               home_variants_, 512),
-        .at_ms = static_cast<int64_t>(std::min<uint64_t>(start.started_at, INT64_MAX / 1000) * 1000),
+        .at_ms = started_at_ms,
     });
 }
 

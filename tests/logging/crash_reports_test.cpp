@@ -207,6 +207,12 @@ TEST_F(CrashReportsTest, TellsOfAStartThatWasNeverComplete) {
     const BootRecorder second(host, "second");
     Launch launch(host, config("http://localhost:1/x"));
     EXPECT_EQ(only_record(), "aborted the previous launch ended during startup, last phase: HOST engine-copy ");
+
+    // Unless it has left a record of its own.
+    plant("panic.json", 0);
+    const BootRecorder third(host, "third");
+    Launch(host, config("http://localhost:1/x"));
+    EXPECT_EQ(names().size(), 2);
 }
 
 int fill_stack(int depth) {
