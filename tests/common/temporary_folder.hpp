@@ -3,8 +3,10 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <thread>
 
 class TemporaryFolder {
 public:
@@ -13,7 +15,15 @@ public:
         if (!::mkdtemp(name.data())) std::abort();
         path_ = name;
     }
-    ~TemporaryFolder() { std::filesystem::remove_all(path_); }
+    ~TemporaryFolder() {
+        // What the test has started may still be writing.
+        std::error_code error;
+        for (int tries = 0; tries < 500; ++tries) {
+            std::filesystem::remove_all(path_, error);
+            if (!error) return;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    }
     TemporaryFolder(const TemporaryFolder&) = delete;
 
     std::filesystem::path operator/(const std::filesystem::path& name) const { return path_ / name; }
