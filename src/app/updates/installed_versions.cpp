@@ -34,8 +34,9 @@ Path program_in(const Path& version) { return version / "usr/bin" / binary_name;
 // Fails with the names of those that are missing.
 Result<> find_libraries(platform::Children& children, const Path& program, std::stop_token stop) {
     TRY(const platform::Output output, children.run({.program = "ldd", .arguments = {program}}, stop));
+    const std::string text = output.out + output.error;
     std::vector<std::string> missing;
-    for (const std::string_view line : common::lines(output.out + output.error))
+    for (const std::string_view line : common::lines(text))
         if (line.contains("not found")) missing.emplace_back(common::trim(line));
     if (!missing.empty()) return common::fail(common::join(missing, ", "));
     if (!output.exit.success()) return common::fail(std::string(common::trim(output.error)));
