@@ -6,6 +6,7 @@
 #include <atomic>
 #include <filesystem>
 #include <latch>
+#include <list>
 
 #include "common/bug.hpp"
 #include "common/wait.hpp"
@@ -27,10 +28,11 @@ TEST(Tasks, EndsThreadsWithoutWork) {
                              std::filesystem::directory_iterator());
     };
     const auto at_first = threads();
+    std::list<std::latch> rounds;  // each lives until the threads that waited for it have been joined
     Tasks tasks(std::chrono::milliseconds(1));
     for (int round = 0; round < 3; ++round) {
         constexpr int count = 50;
-        std::latch all_run(count);
+        std::latch& all_run = rounds.emplace_back(count);
         for (int i = 0; i < count; ++i) tasks.run("meet", [&](std::stop_token) { all_run.arrive_and_wait(); });
         all_run.wait();
         while (threads() > at_first) std::this_thread::yield();
