@@ -36,6 +36,21 @@ common::Result<> check_consent_time(std::string_view time) {
     return {};
 }
 
+common::Result<std::string> write_task(const Path& workspace, const common::Clock& clock, std::string_view id,
+                                       std::string text, std::string priority) {
+    auto written = state::write_task(workspace, clock,
+                                     {.id = std::string(id),
+                                      .lines = {{"task", std::move(text)},
+                                                {"source", "chat"},
+                                                {"interaction_type", "message"},
+                                                {"channel_id", "onboarding-wizard"},
+                                                {"user_id", "onboarding-wizard"},
+                                                {"access_tier", "owner"},
+                                                {"priority", std::move(priority)}}});
+    if (!written) return common::fail("write task: " + written.error().text);
+    return written;
+}
+
 // The import that still waits for the core.
 common::Result<std::optional<std::string>> find_import(const Path& tasks) {
     std::error_code error;
@@ -67,25 +82,15 @@ common::Result<std::string> queue_history_import(const Path& workspace, const co
     TRY(const auto waiting, find_import(workspace / "tasks"));
     if (waiting) return *waiting;
 
-    auto id = state::write_task(
-        workspace, clock,
-        {.id = std::string(import_id),
-         .lines = {{"task",
-                    "Run the import-claude-context skill (onboarding run). Consent given on the onboarding card "
-                    "at " +
-                        std::string(time) +
-                        ". Index and summarise my Claude Code history (~/.claude/projects), write results into "
-                        "my workspace, and tell me in my DM when done. If my first-contact message (the one "
-                        "that says I am all set up and saying hello) is waiting too, answer it first, then "
-                        "start the import."},
-                   {"source", "chat"},
-                   {"interaction_type", "message"},
-                   {"channel_id", "onboarding-wizard"},
-                   {"user_id", "onboarding-wizard"},
-                   {"access_tier", "owner"},
-                   {"priority", "low"}}});
-    if (!id) return common::fail("write task: " + id.error().text);
-    return id;
+    return write_task(workspace, clock, import_id,
+                      "Run the import-claude-context skill (onboarding run). Consent given on the onboarding card "
+                      "at " +
+                          std::string(time) +
+                          ". Index and summarise my Claude Code history (~/.claude/projects), write results into "
+                          "my workspace, and tell me in my DM when done. If my first-contact message (the one "
+                          "that says I am all set up and saying hello) is waiting too, answer it first, then "
+                          "start the import.",
+                      "low");
 }
 
 common::Result<std::string> send_probe(Engine& engine, const std::string& text) {
@@ -96,17 +101,7 @@ common::Result<std::string> send_probe(Engine& engine, const std::string& text) 
     std::error_code error;
     if (!std::filesystem::is_directory(workspace / "tasks", error))
         return common::fail("engine workspace has no tasks/ dir — is the core provisioned?");
-    auto id = state::write_task(workspace, engine.host.clock,
-                                {.id = std::string(probe_id),
-                                 .lines = {{"task", std::string(prompt)},
-                                           {"source", "chat"},
-                                           {"interaction_type", "message"},
-                                           {"channel_id", "onboarding-wizard"},
-                                           {"user_id", "onboarding-wizard"},
-                                           {"access_tier", "owner"},
-                                           {"priority", "urgent"}}});
-    if (!id) return common::fail("write task: " + id.error().text);
-    return id;
+    return write_task(workspace, engine.host.clock, probe_id, std::string(prompt), "urgent");
 }
 
 common::Result<std::optional<std::string>> poll_probe(const Path& workspace, const std::string& id) {
