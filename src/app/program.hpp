@@ -21,6 +21,7 @@
 #include "app/webview_recovery.hpp"
 #include "app/window_memory.hpp"
 #include "app/windows.hpp"
+#include "cloud/cloud.hpp"
 #include "commands/dispatcher.hpp"
 #include "common/newest.hpp"
 #include "common/tasks.hpp"
@@ -103,6 +104,7 @@ private:
     engine::Engine engine_;
     const health::Diagnostics diagnostics_;
     Agent agent_;
+    cloud::Cloud cloud_;
     Updates updates_;
     Menus menus_;
     commands::Table table_;

@@ -7,6 +7,7 @@
 #include "app/start_script.js.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
+#include "state/active_homeserver.hpp"
 
 namespace app {
 
@@ -16,6 +17,7 @@ common::Result<> Program::set_up(std::stop_token stop) {
     if (!ui_server_) return show_start_up_error(ui_server_.error(), stop);
     engine_.network.warm_up();
     deep_links_.open(start_.arguments);
+    cloud_.session.start_with(state::read_active_homeserver(host_.folders));
     CHECK(open_main_window());
     boot_.set_phase("HOST hotkeys");
     hotkeys_.load(find_workspace_soon(stop));

@@ -1,12 +1,15 @@
 #pragma once
-// What others may ask of supervision: to start the engine's core or gateway anew. Any thread may call; a call lasts as
-// long as the restart, at most seven minutes.
+// What others may ask of supervision: to start the engine or parts of it, and to tell it who is signed in to the cloud.
+// Any thread may call. A restart lasts seven minutes at most, the rest seconds.
 
+#include <cstdint>
 #include <functional>
+#include <optional>
 #include <stop_token>
 #include <string>
 
 #include "common/result.hpp"
+#include "common/secret.hpp"
 
 namespace engine {
 
@@ -23,12 +26,28 @@ struct GatewayRestartOutcome {
     common::ErrorKind error = common::ErrorKind::other;  // of the same
 };
 
+struct CloudSessionInfo {
+    common::Secret token;
+    std::string api_base;
+    std::string user_id = {};  // may be empty
+};
+
 class AgentControl {
 public:
     virtual ~AgentControl() = default;
     // The launcher's last line, or a sentence for the user.
     virtual common::Result<std::string> restart_core(const CoreRestartWish& wish, std::stop_token stop) = 0;
     virtual GatewayRestartOutcome restart_gateway(std::stop_token stop) = 0;
+    // After something that it lacked has come. Returns at once.
+    virtual std::string retry_engine_start(const std::optional<std::string>& reason) = 0;
+
+    // Without a session, nobody is signed in. With `expected_generation`, only when no other message came since that
+    // was read. The log says how it went, behind the label.
+    virtual void push_cloud_session(const std::string& label, const std::optional<CloudSessionInfo>& session,
+                                    std::optional<uint64_t> expected_generation = {}) = 0;
+    virtual uint64_t sidecar_relay_generation() const = 0;
+    // Called from now on whenever the engine has got a new process that must be told; it must not wait.
+    virtual void on_sidecar_start(std::function<void()> tell) = 0;
 };
 
 }  // namespace engine

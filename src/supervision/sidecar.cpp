@@ -19,9 +19,12 @@ using platform::Child, platform::Descriptor;
 // Whom the next message goes to.
 struct Sidecar::Listener {
     void replace(std::shared_ptr<Child> newer) {
-        std::scoped_lock lock(mutex);
+        std::unique_lock lock(mutex);
         if (child) child->close_input();
         child = std::move(newer);
+        const std::function<void()> tell = on_start;
+        lock.unlock();
+        if (tell) tell();
     }
     bool is_reachable() {
         std::scoped_lock lock(mutex);
@@ -35,6 +38,7 @@ struct Sidecar::Listener {
     std::mutex mutex;
     std::shared_ptr<Child> child;  // none when it has ended or does not read
     uint64_t generation = 0;
+    std::function<void()> on_start;
 };
 
 namespace {
@@ -164,6 +168,11 @@ Sidecar::SendOutcome Sidecar::cloud_session_message(const std::optional<CloudSes
 uint64_t Sidecar::sidecar_relay_generation() const {
     std::scoped_lock lock(listener_->mutex);
     return listener_->generation;
+}
+
+void Sidecar::on_start(std::function<void()> tell) {
+    std::scoped_lock lock(listener_->mutex);
+    listener_->on_start = std::move(tell);
 }
 
 std::string cloud_session_outcome_text(const std::string& label, const Sidecar::SendOutcome& outcome) {

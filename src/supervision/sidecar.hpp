@@ -7,7 +7,7 @@
 #include <optional>
 #include <string>
 
-#include "common/secret.hpp"
+#include "engine/agent_control.hpp"
 #include "platform/children.hpp"
 
 namespace engine {
@@ -16,11 +16,7 @@ struct Engine;
 
 namespace supervision {
 
-struct CloudSessionInfo {
-    common::Secret token;
-    std::string api_base;
-    std::string user_id;  // may be empty
-};
+using engine::CloudSessionInfo;
 
 class Sidecar {
 public:
@@ -42,6 +38,7 @@ public:
     SendOutcome cloud_session_message(const std::optional<CloudSessionInfo>& session,
                                       std::optional<uint64_t> expected_generation = {});
     uint64_t sidecar_relay_generation() const;
+    void on_start(std::function<void()> tell);  // called for each new process; it must not wait
 
 private:
     struct Listener;

@@ -1,5 +1,6 @@
 #include "supervision/supervision.hpp"
 
+#include "common/print.hpp"
 #include "engine/engine.hpp"
 
 namespace supervision {
@@ -23,6 +24,15 @@ common::Result<std::string> Supervision::restart_core(const engine::CoreRestartW
 
 engine::GatewayRestartOutcome Supervision::restart_gateway(std::stop_token stop) {
     return gateway.restart_gateway(std::move(stop));
+}
+
+std::string Supervision::retry_engine_start(const std::optional<std::string>& reason) {
+    return launch.retry_engine_start(reason);
+}
+
+void Supervision::push_cloud_session(const std::string& label, const std::optional<engine::CloudSessionInfo>& session,
+                                     std::optional<uint64_t> expected_generation) {
+    common::print_error(cloud_session_outcome_text(label, sidecar.cloud_session_message(session, expected_generation)));
 }
 
 void Supervision::add_commands(commands::Table& table) {

@@ -1,6 +1,7 @@
 #pragma once
-// Stands in the place of supervision: notes what was to be restarted and why.
+// Stands in the place of supervision: notes what was to be restarted and why, and who was said to be signed in.
 
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -16,7 +17,32 @@ public:
         restarts.push_back("gateway");
         return {engine::GatewayRestartOutcome::Kind::restarted};
     }
+    std::string retry_engine_start(const std::optional<std::string>& reason) override {
+        restarts.push_back("engine: " + reason.value_or(""));
+        return "";
+    }
+    void push_cloud_session(const std::string& label, const std::optional<engine::CloudSessionInfo>& session,
+                            std::optional<uint64_t> expected_generation) override {
+        std::scoped_lock lock(mutex_);
+        if (expected_generation && *expected_generation != told_.size()) return;
+        told_.push_back(label + ": " + (session ? session->user_id + " " + session->token.reveal() : "nobody"));
+    }
+    uint64_t sidecar_relay_generation() const override {
+        std::scoped_lock lock(mutex_);
+        return told_.size();
+    }
+    void on_sidecar_start(std::function<void()> tell) override { sidecar_starts = std::move(tell); }
 
+    std::vector<std::string> told() const {
+        std::scoped_lock lock(mutex_);
+        return told_;
+    }
+
+    std::function<void()> sidecar_starts;
     std::vector<std::string> restarts;
     common::Result<std::string> outcome = "restarted";
+
+private:
+    mutable std::mutex mutex_;
+    std::vector<std::string> told_;
 };

@@ -1,0 +1,17 @@
+#pragma once
+// The cloud as the program uses it, in the order in which its services need one another. Any thread may use them.
+
+#include "cloud/session.hpp"
+#include "commands/table.hpp"
+
+namespace cloud {
+
+struct Cloud {
+    Cloud(engine::Engine& engine, engine::AgentControl& agent);
+
+    void add_commands(commands::Table& table);
+
+    Session session;
+};
+
+}  // namespace cloud

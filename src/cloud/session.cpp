@@ -1,0 +1,132 @@
+#include "cloud/session.hpp"
+
+#include "common/print.hpp"
+#include "engine/engine.hpp"
+
+namespace cloud {
+namespace {
+
+using common::fail, common::Result, common::Secret;
+
+constexpr std::string_view token_name = "WYF_CLOUD_TOKEN", user_name = "WYF_CLOUD_USER_ID";
+const Secret signed_out_marker("__signed_out__");  // stands in an entry's place, so that no older one counts
+
+common::Failure stopped() { return fail("the program is ending", common::ErrorKind::stopped); }
+
+}  // namespace
+
+Session::Session(engine::Engine& engine, engine::AgentControl& agent)
+    : engine_(engine), agent_(agent), base_(engine.addresses, engine.host.environment) {}
+
+void Session::start_with(const std::optional<std::string>& homeserver) {
+    if (homeserver) base_.choose(homeserver_cloud_env(engine_.addresses, *homeserver));
+}
+
+// None when somebody has signed out there.
+Result<std::optional<Session::Found>> Session::find(std::string_view name, const std::string& base,
+                                                    std::stop_token stop) {
+    std::vector<std::string> bases = base_.former_bases(base);
+    bases.insert(bases.begin(), base);
+    for (const std::string& stored_for : bases) {
+        std::string key = cloud_credential_key(name, stored_for);
+        TRY(auto value, engine_.vault.get(key, stop));
+        if (value == signed_out_marker) return std::nullopt;
+        if (value) return Found{std::move(key), *std::move(value)};
+    }
+    return std::nullopt;
+}
+
+Result<Secret> Session::read_cloud_credential(std::string_view name, const std::string& base, std::stop_token stop) {
+    const std::string key = cloud_credential_key(name, base);
+    TRY(auto found, find(name, base, stop));
+    if (found && found->key != key) {
+        // An earlier version's. Copied while somebody signs out, it would sign him in again.
+        const auto guard = writing_.lock(stop);
+        if (!guard) return stopped();
+        TRY(found, find(name, base, stop));
+        if (found && found->key != key) CHECK(engine_.vault.set(key, found->value, stop));
+    }
+    if (!found) return fail("no cloud session stored for " + base, common::ErrorKind::not_found);
+    return std::move(found->value);
+}
+
+Result<engine::CloudSessionInfo> Session::load(std::stop_token stop) {
+    const std::string base = effective_cloud_base_url();
+    TRY(auto token, read_cloud_credential(token_name, base, std::move(stop)));
+    return engine::CloudSessionInfo{.token = std::move(token), .api_base = base};
+}
+
+Result<engine::CloudSessionInfo> Session::read_cloud_identity(std::stop_token stop) {
+    TRY(auto session, load(stop));
+    const auto user_id = read_cloud_credential(user_name, session.api_base, stop);
+    TRY(const auto token, read_cloud_credential(token_name, session.api_base, stop));
+    if (token != session.token) return fail("the cloud session changed while it was read");
+    if (user_id) session.user_id = user_id->reveal();
+    return session;
+}
+
+std::optional<std::string> Session::load_cloud_session(std::stop_token stop) {
+    const auto session = load(stop);
+    if (!session) return std::nullopt;
+    const auto user_id = read_cloud_credential(user_name, session->api_base, stop);
+    return user_id ? std::optional(user_id->reveal()) : std::nullopt;
+}
+
+Result<Session::Start> Session::note_cloud_environment(const std::optional<std::string>& homeserver,
+                                                       std::stop_token stop) {
+    TRY(const auto guard, lock(std::move(stop)));
+    if (homeserver) {
+        const CloudEnv cloud = homeserver_cloud_env(engine_.addresses, *homeserver);
+        const bool is_another = base_.base_of(cloud) != effective_cloud_base_url();
+        if (is_another) {
+            end_sign_ins();
+            agent_.push_cloud_session("cloud_environment_changed", {});
+        }
+        base_.choose(cloud);
+    }
+    return Start{effective_cloud_base_url(), epoch_};
+}
+
+Result<Session::Guard> Session::lock(std::stop_token stop) {
+    auto guard = mutex_.lock(std::move(stop));
+    if (!guard) return stopped();
+    return *std::move(guard);
+}
+
+Result<Session::Guard> Session::lock_session_for_commit(uint64_t epoch, const std::string& label,
+                                                        std::stop_token stop) {
+    TRY(auto guard, lock(std::move(stop)));
+    if (epoch == epoch_) return guard;
+    const std::string reason = "a cloud logout ran since this sign-in began";
+    common::print_error(label + ": cloud session not stored: " + reason);
+    return fail(reason);
+}
+
+Result<> Session::store(const Guard&, const std::string& label, const Secret& token, const std::string& user_id,
+                        std::stop_token stop) {
+    const std::string base = effective_cloud_base_url();
+    const std::string token_key = cloud_credential_key(token_name, base);
+    const auto guard = writing_.lock(stop);
+    if (!guard) return stopped();
+    CHECK(engine_.vault.set(token_key, signed_out_marker, stop));
+    auto outcome = engine_.vault.set(cloud_credential_key(user_name, base), Secret(user_id), stop);
+    if (outcome) outcome = engine_.vault.set(token_key, token, stop);
+    if (!outcome) agent_.push_cloud_session(label, {});
+    return outcome;
+}
+
+Result<> Session::retire(const Guard&, std::stop_token stop) {
+    const std::string base = effective_cloud_base_url();
+    std::vector<std::string> keys = {cloud_credential_key(token_name, base), cloud_credential_key(user_name, base)};
+    for (const std::string_view name : {token_name, user_name})
+        for (const std::string& former : base_.former_bases(base)) keys.push_back(cloud_credential_key(name, former));
+    const auto guard = writing_.lock(stop);
+    if (!guard) return stopped();
+    for (const std::string& key : keys) {
+        TRY(const auto value, engine_.vault.get(key, stop));
+        if (value && value != signed_out_marker) CHECK(engine_.vault.set(key, signed_out_marker, stop));
+    }
+    return {};
+}
+
+}  // namespace cloud

@@ -1,0 +1,88 @@
+#pragma once
+// The session with the cloud: a token, and the account that it stands for. It lies in the engine's vault alone, apart
+// for each cloud, and every read starts the vault's script: read it once for each piece of work. Whoever signs in or
+// out holds the session's lock meanwhile. Any thread may call; a failure is a sentence for the user.
+
+#include <atomic>
+#include <functional>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "cloud/cloud_base.hpp"
+#include "common/wait.hpp"
+#include "engine/agent_control.hpp"
+
+namespace engine {
+struct Engine;
+}
+
+namespace cloud {
+
+// What others do when somebody signs in or out. Those that run under the session's lock must not take it.
+struct SessionStep {
+    std::function<void(std::stop_token stop)> signed_in = {};   // under the lock, after the session is stored
+    std::function<void()> signing_out = {};                     // at once, whatever else is under way
+    std::function<void(std::stop_token stop)> signed_out = {};  // under the lock
+};
+
+class Session {
+public:
+    Session(engine::Engine& engine, engine::AgentControl& agent);
+
+    // Where the cloud is now, without a slash at the end.
+    std::string effective_cloud_base_url() const { return base_.effective_cloud_base_url(); }
+    // At the program's start, before anybody reads.
+    void start_with(const std::optional<std::string>& homeserver);
+
+    // "no cloud session stored for <base>", of kind `not_found`, when nobody is signed in.
+    common::Result<engine::CloudSessionInfo> load(std::stop_token stop);  // without the account
+    // Token and account of one moment.
+    common::Result<engine::CloudSessionInfo> read_cloud_identity(std::stop_token stop);
+    std::optional<std::string> load_cloud_session(std::stop_token stop);  // the account; none when nobody is signed in
+
+    // A sign-in asks for this before anything leaves the computer, and brings the epoch along when it comes to store
+    // the session: a sign-out or another cloud has moved it meanwhile. With a homeserver, its cloud is the one from
+    // here on.
+    struct Start {
+        std::string base;
+        uint64_t epoch;
+    };
+    common::Result<Start> note_cloud_environment(const std::optional<std::string>& homeserver, std::stop_token stop);
+    uint64_t cloud_session_epoch() const { return epoch_; }
+    void end_sign_ins() { ++epoch_; }  // those under way store nothing any more
+
+    using Guard = common::FairMutex::Guard;
+    common::Result<Guard> lock(std::stop_token stop);
+    // Fails when the epoch has moved.
+    common::Result<Guard> lock_session_for_commit(uint64_t epoch, const std::string& label, std::stop_token stop);
+
+    // Cut short, each leaves nobody signed in, never the token of one account with the name of another.
+    common::Result<> store(const Guard&, const std::string& label, const common::Secret& token,
+                           const std::string& user_id, std::stop_token stop);
+    common::Result<> retire(const Guard&, std::stop_token stop);  // also what earlier versions have left
+
+    // All of them before the first command.
+    void add_step(SessionStep step) { steps_.push_back(std::move(step)); }
+    const std::vector<SessionStep>& steps() const { return steps_; }
+
+private:
+    struct Found {
+        std::string key;
+        common::Secret value;
+    };
+    common::Result<std::optional<Found>> find(std::string_view name, const std::string& base, std::stop_token stop);
+    common::Result<common::Secret> read_cloud_credential(std::string_view name, const std::string& base,
+                                                         std::stop_token stop);
+
+    engine::Engine& engine_;
+    engine::AgentControl& agent_;
+    CloudBase base_;
+    std::vector<SessionStep> steps_;
+    std::atomic<uint64_t> epoch_ = 0;
+    common::FairMutex mutex_;    // the session's lock
+    common::FairMutex writing_;  // of entries in the vault, for readers write, too
+};
+
+}  // namespace cloud
