@@ -1,5 +1,7 @@
 #include "net/open_browser.hpp"
 
+#include <latch>
+
 #include "../common/host_test.hpp"
 #include "common/wait.hpp"
 
@@ -12,11 +14,11 @@ using common::ErrorKind;
 struct SlowDesktop : RecordingDesktop {
     common::Result<> open_url(const std::string& url) override {
         asked.notify();
-        answers.wait({});
+        answers.wait();
         return RecordingDesktop::open_url(url);
     }
     common::Signal asked;
-    common::Signal answers;
+    std::latch answers{1};
 };
 
 TEST(OpenBrowserTest, WaitsOnlyForSoLong) {
@@ -36,11 +38,10 @@ TEST(OpenBrowserTest, WaitsOnlyForSoLong) {
         EXPECT_EQ(late.error().text, "the system did not open a browser within 1500ms");
         EXPECT_EQ(late.error().kind, ErrorKind::timed_out);
     }
-    desktop.answers.notify();
     std::stop_source stop;
     stop.request_stop();
     EXPECT_EQ(open(stop.get_token()).error().kind, ErrorKind::stopped);
-    desktop.answers.notify();
+    desktop.answers.count_down();
     tasks.request_stop();
     tasks.join();
     EXPECT_EQ(desktop.opened.size(), 2u);
