@@ -222,6 +222,7 @@ void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     if (quitting_.exchange(true)) return;
     menus_.end();  // the engine's end takes seconds
     window_memory_.save();
+    cloud_.sign_out.let_finish(common::TimeLimit(host_.clock, 5s).token());
     tasks_.request_stop();  // what a page has asked for may be about to start the core
     engine_.config.request_stop();
     // The engine's end takes seconds, in which they would do nothing.

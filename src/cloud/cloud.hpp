@@ -2,6 +2,9 @@
 // The cloud as the program uses it, in the order in which its services need one another. Any thread may use them.
 
 #include "cloud/session.hpp"
+#include "cloud/session_relay.hpp"
+#include "cloud/sign_in.hpp"
+#include "cloud/sign_out.hpp"
 #include "commands/table.hpp"
 
 namespace cloud {
@@ -12,6 +15,10 @@ struct Cloud {
     void add_commands(commands::Table& table);
 
     Session session;
+    OwnerGate owner_gate;
+    SessionRelay relay;
+    SignIn sign_in;
+    SignOut sign_out;
 };
 
 }  // namespace cloud

@@ -11,4 +11,9 @@ bool agent_activation_enabled(const platform::Folders& folders) {
     return document["activated"].as_bool().value_or(true);
 }
 
+common::Result<> write_agent_activation(const platform::Folders& folders, bool activated) {
+    const std::string text = common::write_json(common::Json::Object{{"activated", activated}}) + "\n";
+    return platform::write_file_atomic(folders.app_data_dir() / "agent-activation.json", text);
+}
+
 }  // namespace state

@@ -11,7 +11,9 @@ namespace cloud {
 class CloudTest : public engine::EngineTest {
 protected:
     CloudTest() {
-        write_program(layout.engine_dir() / "runtime/python/bin/python3", "exec sh \"$@\"");
+        // Asked where the engine's things lie, it has the test's answer.
+        write_program(layout.engine_dir() / "runtime/python/bin/python3",
+                      "[ \"$1\" != -c ] && exec sh \"$@\"; cat " + (folder / "where").native());
         write(layout.engine_dir() / "kestrel/skills/secret-vault/secret-vault.py", R"sh(
             cd ")sh" + vault.native() + R"sh(" || exit
             case $1 in

@@ -21,6 +21,16 @@ public:
         return {};
     }
 
+    // For tests that look while others open. Empty when nothing was opened since the last call of forget().
+    std::string last_opened() {
+        std::scoped_lock lock(mutex_);
+        return opened.empty() ? "" : opened.back();
+    }
+    void forget() {
+        std::scoped_lock lock(mutex_);
+        opened.clear();
+    }
+
     std::vector<std::string> opened;
     std::vector<std::string> notified;
     common::Result<> answer;

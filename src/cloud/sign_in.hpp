@@ -1,0 +1,48 @@
+#pragma once
+// Signs the user in to the cloud: in his browser, or with the proof that the page already has. The page never sees the
+// token. Several sign-ins may wait at once; whoever comes first counts, and none after a sign-out.
+
+#include "cloud/owner_gate.hpp"
+#include "cloud/session.hpp"
+#include "commands/table.hpp"
+
+namespace cloud {
+
+// What the cloud hands out.
+struct CloudSessionGrant {
+    common::Secret token;
+    std::string user_id;
+    std::string challenge;  // that it answers
+};
+
+class SignIn {
+public:
+    SignIn(engine::Engine& engine, engine::AgentControl& agent, Session& session, OwnerGate& gate)
+        : engine_(engine), agent_(agent), session_(session), gate_(gate) {}
+
+    void add_commands(commands::Table& table);
+
+    // Stores the session, and has everybody know. `label` names the caller in the log, `epoch` is that of the sign-in's
+    // start. Gives the account.
+    common::Result<std::string> cloud_login_complete(const CloudSessionGrant& grant, const std::string& label,
+                                                     uint64_t epoch, std::stop_token stop);
+
+private:
+    // With an account, nobody else may be signed in to the browser.
+    common::Result<std::string> cloud_login_start(const std::optional<std::string>& expected_user_id,
+                                                  std::stop_token stop);
+    common::Result<std::string> cloud_login_mint(const std::string& clerk_jwt, std::stop_token stop);
+    common::Result<CloudSessionGrant> wait_for_grant(const std::string& base,
+                                                     const std::optional<std::string>& expected_user_id,
+                                                     std::stop_token stop);
+    common::Result<CloudSessionGrant> redeem_handoff_code(const std::string& base, const std::string& code,
+                                                          const std::string& challenge, std::stop_token stop);
+    void resume_after_account_deletion(const std::string& user_id);
+
+    engine::Engine& engine_;
+    engine::AgentControl& agent_;
+    Session& session_;
+    OwnerGate& gate_;
+};
+
+}  // namespace cloud

@@ -1,0 +1,71 @@
+#include "cloud/sign_out.hpp"
+
+#include "common/print.hpp"
+#include "common/url.hpp"
+#include "engine/engine.hpp"
+#include "net/open_browser.hpp"
+#include "state/managed_credentials.hpp"
+
+namespace cloud {
+
+using common::fail, common::Result;
+
+Result<CloudLogoutResult> SignOut::cloud_logout(std::stop_token stop) {
+    const auto ending = ending_.lock(stop);
+    if (!ending) return fail("the program is ending", common::ErrorKind::stopped);
+
+    const auto workspace = engine_.workspace.resolve_workspace_cached();
+    std::optional<std::string> revocation;
+    const auto quarantine = [&](const auto& with, const std::string& problem) {
+        if (!workspace) return;
+        const auto queued = with(*workspace, engine_.host.clock);
+        if (!queued) return common::print_error("cloud_logout: " + problem + ": " + queued.error().text);
+        if (*queued) revocation = *queued;
+    };
+
+    // At once, whoever holds the session's lock.
+    session_.end_sign_ins();
+    for (const SessionStep& step : session_.steps())
+        if (step.signing_out) step.signing_out();
+    agent_.push_cloud_session("cloud_logout", {});
+    quarantine(state::quarantine_on_logout, "quarantine failed (continuing with session teardown)");
+
+    {
+        TRY(const auto guard, session_.lock(stop));
+        for (const SessionStep& step : session_.steps())
+            if (step.signed_out) step.signed_out(stop);
+        const auto retired = session_.retire(guard, stop);
+        // Again: a new process of the engine may have been told what we have just taken away.
+        agent_.push_cloud_session("cloud_logout", {});
+        quarantine(state::quarantine_managed_credentials, "quarantine after the session ended failed");
+        if (!retired) return fail(retired.error());
+    }
+    CloudLogoutResult result;
+    if (revocation) {
+        result.local_voice_revocation = "incomplete";  // the voice agent will hear of it from the document
+        result.revocation_op_id = revocation;
+    }
+    engine_.events.emit("cloud-logout-complete", {});
+    return result;
+}
+
+void SignOut::add_commands(commands::Table& table) {
+    table.add("cloud_logout", {}, [this](std::stop_token stop) { return cloud_logout(stop); });
+    // Else the next sign-in there would take the same account without asking.
+    table.add("clerk_sign_out_browser", {"homeserverBaseUrl"},
+              [this](const std::string& homeserver, std::stop_token stop) -> Result<> {
+                  const std::string scheme = "https://";
+                  if (!homeserver.starts_with(scheme)) return fail("homeserver base URL must be https");
+                  const auto url = common::parse_url(homeserver);
+                  if (!url || !url->username.empty()) return fail("invalid homeserver host");
+                  const std::string host = url->origin().substr(scheme.size());
+                  common::print_error("matrix-sso: clerk sign-out opening browser host=" + host);
+                  const auto opened = net::wait_browser_open(
+                      engine_.host, engine_.tasks, scheme + host + "/clerk-signout", std::chrono::seconds(10), stop);
+                  if (opened) return {};
+                  common::print_error("matrix-sso: clerk sign-out could not open the browser: " + opened.error().text);
+                  return fail("could not open browser: " + opened.error().text, opened.error().kind);
+              });
+}
+
+}  // namespace cloud

@@ -1,0 +1,41 @@
+#pragma once
+// Signs the user out of the cloud. From the call on, no sign-in that is under way can end in a session.
+
+#include "cloud/session.hpp"
+#include "commands/table.hpp"
+
+namespace cloud {
+
+struct CloudLogoutResult {
+    bool cloud_session_destroyed = true;
+    std::string local_voice_revocation = "not-needed";  // or "incomplete", "revoked"
+    std::optional<std::string> revocation_op_id = {};
+
+    static constexpr auto members() {
+        return common::members("CloudLogoutResult",
+                               common::member("cloudSessionDestroyed", &CloudLogoutResult::cloud_session_destroyed),
+                               common::member("localVoiceRevocation", &CloudLogoutResult::local_voice_revocation),
+                               common::omitted("revocationOpId", &CloudLogoutResult::revocation_op_id));
+    }
+};
+
+class SignOut {
+public:
+    SignOut(engine::Engine& engine, engine::AgentControl& agent, Session& session)
+        : engine_(engine), agent_(agent), session_(session) {}
+
+    void add_commands(commands::Table& table);
+
+    common::Result<CloudLogoutResult> cloud_logout(std::stop_token stop);
+    // Until nobody is signed in who has asked to be signed out. Broken off before, he would be signed in at the next
+    // start.
+    void let_finish(std::stop_token stop) { (void)ending_.lock(std::move(stop)); }
+
+private:
+    engine::Engine& engine_;
+    engine::AgentControl& agent_;
+    Session& session_;
+    common::FairMutex ending_;
+};
+
+}  // namespace cloud
