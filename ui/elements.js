@@ -87,6 +87,7 @@ class Row extends Component {
         ),
       working && h("p", { class: "wide quiet", role: "status" }, working.words),
       working && h("progress", { class: "wide", value: working.share, "aria-label": working.words }),
+      working?.cancel && h("button", { type: "button", onClick: working.cancel }, "Cancel"),
       outcome?.words && h("p", { class: outcome.isProblem ? "wide problem" : "wide", role: "alert" }, outcome.words),
       more,
     );
@@ -94,7 +95,8 @@ class Row extends Component {
 }
 
 // One thing: its name, a few words about it, and what can be done with it. `control` is made by a function of the row and
-// has the row's id. `working` tells how far something long has come: { words, share }, the share from 0 to 1 if known.
+// has the row's id. `working` tells how far something long has come: { words, share, cancel }, the share from 0 to 1 if
+// known. `cancel` ends it, where that is possible.
 export const row = (title, { key = title, ...about } = {}, ...more) => h(Row, { key, title, more, ...about });
 
 // `main` marks the next step; a place has one at most.
@@ -119,7 +121,7 @@ export function field(title, { text, hint = " ", secret, does = "Save" }, save) 
   const send = async (event, row) => {
     event.preventDefault();
     const [input] = event.currentTarget.elements;
-    const outcome = await row.act(does, () => save(input.value.trim()));
+    const outcome = await row.act(does, (tell) => save(input.value.trim(), tell));
     if (outcome?.isDone) input.value = "";
   };
   const control = (row) =>

@@ -53,6 +53,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                        .show_first_run_notice = [this] { show_first_run_notice(); },
                        .hide_first_run_notice = [this] { first_run_notice_.stop(); }}),
       cloud_(engine_, agent_.supervision),
+      connect_code_(engine_),
       updates_(host, tasks_, events_, shell, addresses_,
                {.relaunch = [this] { relaunch(); }, .changed = [this] { menus_.refresh(); }}),
       menus_(engine_, agent_.supervision, agent_.model_switch, updates_, shell,
@@ -110,6 +111,7 @@ void Program::fill_table() {
     add_system_commands(table_, host_, windows_);
     agent_.add_commands(table_);
     cloud_.add_commands(table_);
+    connections::add_commands(table_, connect_code_);
     health::add_feedback_commands(table_, engine_);
     health::add_diagnostics_commands(table_, diagnostics_);
     table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });

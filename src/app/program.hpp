@@ -26,6 +26,7 @@
 #include "common/newest.hpp"
 #include "common/tasks.hpp"
 #include "common/wait.hpp"
+#include "connections/connect_code.hpp"
 #include "engine/engine.hpp"
 #include "health/diagnostics.hpp"
 #include "logging/boot_record.hpp"
@@ -105,6 +106,7 @@ private:
     const health::Diagnostics diagnostics_;
     Agent agent_;
     cloud::Cloud cloud_;
+    connections::ConnectCode connect_code_;
     Updates updates_;
     Menus menus_;
     commands::Table table_;

@@ -84,10 +84,8 @@ Result<CloudSessionGrant> SignIn::wait_for_grant(const std::string& base,
     const std::string challenge = common::random_token_16();
     const common::TimeLimit limit(engine_.host.clock, 300s, stop);
     Result<CloudSessionGrant> outcome = fail("sign-in timed out");
-    bool was_opened = false;
 
     const auto open = [&](uint16_t port) -> Result<> {
-        was_opened = true;
         const std::string url = base + "/cli-login?challenge=" + challenge +
                                 "&via=localhost&port=" + std::to_string(port) + "&handoff=code";
         const auto opened = net::wait_browser_open(engine_.host, engine_.tasks, url, 10s, limit.token());
@@ -148,8 +146,7 @@ Result<CloudSessionGrant> SignIn::wait_for_grant(const std::string& base,
         .path = handoff_path, .expected = {{"challenge", challenge}}, .open = open, .judge = judge};
     const auto waited = net::wait_for_browser(engine_.host.clock, landing, limit.token());
     if (waited || limit.passed()) return outcome;
-    if (was_opened) return fail(waited.error());
-    return fail("could not bind listener: " + waited.error().text, waited.error().kind);
+    return fail(waited.error());
 }
 
 Result<CloudSessionGrant> SignIn::redeem_handoff_code(const std::string& base, const std::string& code,

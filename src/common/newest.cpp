@@ -30,6 +30,11 @@ std::optional<Newest::Run> Newest::begin_if_none(std::stop_token parent) {
     return Run(std::move(state));
 }
 
+bool Newest::is_newest(const Run& run) {
+    std::scoped_lock lock(mutex_);
+    return newest_.lock() == run.state_;
+}
+
 void Newest::stop() {
     std::unique_lock lock(mutex_);
     const auto newest = newest_.lock();

@@ -31,6 +31,7 @@ public:
 
     Run begin(std::stop_token parent = {});
     std::optional<Run> begin_if_none(std::stop_token parent = {});  // none while another one lasts
+    bool is_newest(const Run& run);                                 // no later one has begun
     void stop();                                                    // the newest run, if it still lasts
 
 private:

@@ -56,12 +56,11 @@ common::Result<> wait_for_browser(common::Clock& clock, const Landing& landing, 
     };
     {
         constexpr size_t max_size = 16 * 1024;
-        TRY(const auto server,
-            LoopbackServer::start(
-                clock,
-                {.name = "sign-in", .port = landing.port, .methods = {}, .max_head = max_size, .max_body = max_size},
-                answer, stop));
-        CHECK(landing.open(server->port()));
+        const auto server = LoopbackServer::start(
+            clock, {.name = "sign-in", .port = landing.port, .methods = {}, .max_head = max_size, .max_body = max_size},
+            answer, stop);
+        if (!server) return common::fail("could not bind listener: " + server.error().text, server.error().kind);
+        CHECK(landing.open((*server)->port()));
         end.wait(stop);
     }  // an answer that was being judged at the stop has counted
     if (!has_ended) return common::fail("the browser did not come back", common::ErrorKind::stopped);

@@ -5,7 +5,8 @@ alive. It carries no messages. Where no relay is set up there is nothing to wait
 and token are read when it starts.
 
 The API listens on 127.0.0.1, port 7843 or KESTREL_API_PORT (0: a free one; the status names it), and wants the token in
-WORKSPACE/state/agent-api.token. Beside it stands the page of dashboard.py.
+WORKSPACE/state/agent-api.token. It lists the connections and adds one by its code, "https://SERVER/…|SECRET", which
+then runs as long as the gateway does. Beside it stands the page of dashboard.py.
 """
 
 import fcntl
@@ -28,9 +29,10 @@ from urllib.parse import urlsplit
 
 sys.path.insert(0, str(Path(__file__).absolute().parents[1]))
 from src import dashboard  # noqa: E402
-from src.kestrel_config import data_dir, resolve_workspace  # noqa: E402
+from src.kestrel_config import data_dir, read_json, resolve_workspace  # noqa: E402
 
 STATE = resolve_workspace() / "state"
+CONNECTIONS = STATE / "connections.json"
 CHECK_SECONDS = 30
 
 
@@ -91,15 +93,48 @@ def check(relay):
         return f"the relay cannot be reached: {error}"
 
 
+def read_connections():
+    """Those that were added by a code, by their servers."""
+    return {each["server"]: each for each in (read_json(CONNECTIONS) or {"connections": []})["connections"]}
+
+
 class Api(BaseHTTPRequestHandler):
     token = secrets.token_urlsafe(32)
-    connections = []
+    relay = []  # its connection
+    adding = threading.Lock()
 
     def do_GET(self):
-        self.answer({"/api/v1/connections": {"connections": self.connections}})
+        self.answer({"/api/v1/connections": lambda: (200, {"connections": self.list_connections()})})
 
     def do_POST(self):
-        self.answer({})
+        size = int(self.headers.get("Content-Length") or 0)
+        body = self.rfile.read(max(0, min(size, 64 * 1024)))
+        self.answer({"/api/v1/connections": lambda: self.connect(json.loads(body))})
+
+    def list_connections(self):
+        """The first is the primary one."""
+        added = [{"server": each["server"], "running": True} for each in read_connections().values()]
+        return [
+            {**each, "instance": each["server"].replace(":", "_"), "primary": number == 0}
+            for number, each in enumerate(self.relay + added)
+        ]
+
+    def connect(self, request):
+        """Says whose code it is. Once that is confirmed, it takes the place of the server's earlier one."""
+        code = request["token"]
+        parts = re.fullmatch(r"https://([a-z0-9.-]+(:\d+)?)([/?#][^|]*)?\|.+", code, re.IGNORECASE)
+        if not parts:
+            return 400, {"error": "this is no connect code"}
+        server = parts[1].lower()
+        if request["confirm"] is not True:
+            return 200, {"preview": {"server": server}}
+        if request.get("expected_server", server) != server:
+            return 409, {"error": f"the code is for {server}"}
+        with self.adding:
+            connections = read_connections()
+            connections[server] = {"server": server, "token": code}
+            write_private(CONNECTIONS, json.dumps({"connections": list(connections.values())}))
+        return 201, {"connection": next(each for each in self.list_connections() if each["server"] == server)}
 
     def answer(self, documents):
         path = urlsplit(self.path).path
@@ -111,7 +146,10 @@ class Api(BaseHTTPRequestHandler):
         elif path not in documents:
             status, document = 404, {"error": "this engine cannot do that"}
         else:
-            status, document = 200, documents[path]
+            try:
+                status, document = documents[path]()
+            except Exception as error:
+                status, document = 500, {"error": f"{type(error).__name__}: {error}"}
         body = json.dumps(document).encode()
         self.send_response(status)
         self.send_header("Content-Type", "application/json")
@@ -186,7 +224,7 @@ def main():
         state = "connected" if not error else "auth_rejected" if error.startswith("auth") else "reconnecting"
         if relay:
             server = urlsplit(relay[0]).hostname
-            Api.connections = [{"server": server, "primary": True, "running": True, "state": state}]
+            Api.relay = [{"server": server, "running": True, "state": state}]
         status = {"connected": not error, "error": error or "", "last_ok_ts": last_ok, "state": state, "api_port": port}
         status["dashboard_port"] = dashboard_port
         pause = max(0, next_check - time.monotonic())

@@ -1,0 +1,48 @@
+#pragma once
+// The chat servers that the agent is connected to. Its engine keeps their list and serves it on this computer, to
+// whoever has the key that lies in its workspace. Any thread may call; every failure is a sentence for the page.
+
+#include <filesystem>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "common/record.hpp"
+#include "common/secret.hpp"
+
+namespace engine {
+struct Engine;
+}
+
+namespace connections {
+
+struct ConnectionsSummary {
+    std::vector<std::string> servers;    // in lower case, as are all here
+    std::optional<std::string> primary;  // only one that works
+};
+
+struct ConnectionOutcome {
+    std::string server;
+    std::string instance;                // the engine's name for the connection; empty when it gave none
+    std::string promotion;               // "already" the primary one, or "secondary"
+    std::optional<std::string> warning;  // what went wrong without undoing it
+
+    static constexpr auto members() {
+        return common::members("ConnectionOutcome", common::member("server", &ConnectionOutcome::server),
+                               common::member("instance", &ConnectionOutcome::instance),
+                               common::member("promotion", &ConnectionOutcome::promotion),
+                               common::member("warning", &ConnectionOutcome::warning));
+    }
+};
+
+common::Result<ConnectionsSummary> list_core_connections(engine::Engine& engine, const std::filesystem::path& workspace,
+                                                         std::stop_token stop);
+
+// The code must be for the expected server, if there is one.
+common::Result<ConnectionOutcome> add_core_connection(engine::Engine& engine, const std::filesystem::path& workspace,
+                                                      const common::Secret& code,
+                                                      const std::optional<std::string>& expected_server,
+                                                      std::stop_token stop);
+
+}  // namespace connections
