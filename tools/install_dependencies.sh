@@ -7,12 +7,12 @@ packages=(
     libgtk-3-dev libwebkit2gtk-4.1-dev libdbusmenu-glib-dev bubblewrap xdg-dbus-proxy
     libxcb1-dev libxcb-screensaver0-dev libxkbcommon-dev
     libfmt-dev nlohmann-json3-dev libcurl4-openssl-dev libidn2-dev libre2-dev libsodium-dev libbrotli-dev libgtest-dev
-    nodejs npm python3 tmux # also for the agent
+    nodejs npm python3 tmux openssh-client # also for the agent
     dpkg-dev minisign # to package quill
     fonts-dejavu-core fonts-noto-color-emoji fonts-symbola
 )
 if [ "${1:-}" = test ]; then
-    packages+=(xvfb xauth x11-xkb-utils xdotool dbus gnome-keyring imagemagick openssl)
+    packages+=(xvfb xauth x11-xkb-utils xdotool dbus gnome-keyring imagemagick openssl curl)
 fi
 
 missing=()

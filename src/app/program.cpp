@@ -231,6 +231,7 @@ void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     if (start_.shortcuts) start_.shortcuts->release_all();
     agent_.supervision.stop.leave_engine(engine);
     host_.children.end_runs(common::TimeLimit(host_.clock, 2s).token());
+    cloud_.station.remove_tokens();
     if (engine == supervision::EngineStop::AtQuit::restart_program && start_.start_again)
         if (const auto outcome = start_.start_again(); !outcome)
             common::print_error("relaunch: could not start again: " + outcome.error().text);
