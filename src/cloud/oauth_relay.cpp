@@ -32,25 +32,23 @@ bool has_only(std::string_view text, std::string_view punctuation) {
 std::optional<OAuthRelay::SignIn> read_sign_in(std::string_view line, common::WallTime now) {
     const auto request = common::parse_json(line);
     if (!request || (*request)["kind"].text_or("") != "url") return std::nullopt;
-    const std::string date = (*request)["ts"].text_or("");
-    const auto asked = common::parse_rfc3339_ms(date);
-    if (date.size() != std::string_view("2000-02-29T00:00:00Z").size() || !asked || *asked < 0 ||
-        common::unix_ms(now) - *asked > std::chrono::milliseconds(5min).count())
-        return std::nullopt;
+    const auto asked = common::parse_rfc3339_ms((*request)["ts"].text_or(""));
+    if (!asked || std::chrono::milliseconds(common::unix_ms(now) - *asked) > 5min) return std::nullopt;
     const auto page = common::parse_url((*request)["url"].text_or(""));
     if (!page || page->scheme != "https") return std::nullopt;
 
-    std::string back, state;
+    std::string back;
+    std::map<std::string, std::string> expected;
     for (const common::FormField& field : common::parse_form(page->query.value_or(""))) {
         if (field.name == "redirect_uri") back = field.value;
-        if (field.name == "state") state = field.value;
+        if (field.name == "state" && !field.value.empty()) expected["state"] = field.value;
     }
     const auto url = common::parse_url(back);
     if (!url || url->scheme != "http" || (url->host != "localhost" && url->host != "127.0.0.1") ||
         url->port.value_or(0) <= 1023 || url->query || url->fragment || url->path.size() > 256 ||
         !has_only(url->path, "-./_"))
         return std::nullopt;
-    return OAuthRelay::SignIn{*url->port, url->path, state};
+    return OAuthRelay::SignIn{*url->port, url->path, expected};
 }
 
 // It goes on as it came, so it may hold nothing that a shell or curl would take for more than an address.
@@ -120,11 +118,9 @@ void OAuthRelay::stop(uint16_t port) {
 }
 
 void OAuthRelay::relay(const StationTarget& target, const std::shared_ptr<Relay>& relay, std::stop_token stop) {
-    const auto& [port, path, state] = relay->sign_in;
+    const auto& [port, path, expected] = relay->sign_in;
     const std::stop_callback on_stop(stop, [&] { relay->end.request_stop(); });
     const common::TimeLimit limit(engine_.host.clock, 5min, relay->end.get_token());
-    std::map<std::string, std::string> expected{{"state", state}};
-    if (state.empty()) expected.clear();
     std::string callback;
     const net::Landing landing{
         .port = port,

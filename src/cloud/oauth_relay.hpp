@@ -27,7 +27,7 @@ public:
     struct SignIn {
         uint16_t port;
         std::string path;
-        std::string state;  // which only the provider's answer can know; empty when there is none
+        std::map<std::string, std::string> expected;  // parameters that only the provider's answer can know
         bool operator==(const SignIn&) const = default;
     };
     // For the newest sign-in that the station's core has asked for. Returns once the browser can come; a relay for
