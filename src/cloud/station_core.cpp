@@ -12,15 +12,21 @@ using namespace std::chrono_literals;
 
 // Prints the newest request to open a page that comes after the keys. The second Enter takes the menu's first choice.
 std::string login_script() {
-    return fmt::format("f='{}'; ", station_requests) + R"(n=$(wc -l < "$f" 2>/dev/null || echo 0); n=${n:-0}; )" +  //
-           type_into_station_core("Escape") + "; sleep 1; " +                                                       //
-           type_into_station_core("C-u") + "; sleep 0.2; " +                                                        //
-           type_into_station_core("-l '/login'") + "; sleep 0.3; " +                                                //
-           type_into_station_core("Enter") + "; sleep 2; " +                                                        //
-           type_into_station_core("Enter") +
-           R"(; i=0; while [ $i -lt 90 ]; do sleep 0.5; i=$((i+1)); m=$(wc -l < "$f" 2>/dev/null || echo 0); )"
-           R"(if [ "${m:-0}" -gt "$n" ]; then tail -n +$((n+1)) "$f" | grep '"kind":"url"' | tail -1; exit 0; fi; done; )"
-           "echo 'the core did not ask to open a sign-in page' >&2; exit 3";
+    const auto type = type_into_station_core;
+    return common::join(
+        {
+            fmt::format("f='{}'", station_requests),
+            R"(n=$(wc -l < "$f" 2>/dev/null || echo 0); n=${n:-0})",
+            type("Escape") + "; sleep 1",
+            type("C-u") + "; sleep 0.2",
+            type("-l '/login'") + "; sleep 0.3",
+            type("Enter") + "; sleep 2",
+            type("Enter"),
+            R"(i=0; while [ $i -lt 90 ]; do sleep 0.5; i=$((i+1)); m=$(wc -l < "$f" 2>/dev/null || echo 0))",
+            R"(if [ "${m:-0}" -gt "$n" ]; then tail -n +$((n+1)) "$f" | grep '"kind":"url"' | tail -1; exit 0; fi; done)",
+            "echo 'the core did not ask to open a sign-in page' >&2; exit 3",
+        },
+        "; ");
 }
 
 }  // namespace
