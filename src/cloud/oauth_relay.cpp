@@ -6,6 +6,7 @@
 #include <optional>
 #include <ranges>
 
+#include "cloud/landing_page.hpp"
 #include "cloud/station_core.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
@@ -57,16 +58,6 @@ bool is_callback(std::string_view target, std::string_view path) {
            has_only(target, "%&+-./:=?_~");
 }
 
-net::Response make_page(std::string_view body, std::string status) {
-    net::Response page = net::html_page(
-        fmt::format("<!doctype html><meta charset=utf-8><title>Tessel</title>"
-                    "<style>:root{{color-scheme:light dark}}body{{font:16px system-ui;padding:48px}}</style><body>{}",
-                    body),
-        std::move(status));
-    page.headers.push_back({"Cache-Control", "no-store"});
-    return page;
-}
-
 }  // namespace
 
 struct OAuthRelay::Relay {
@@ -105,7 +96,7 @@ Result<OAuthRelay::SignIn> OAuthRelay::start(const StationTarget& target, std::s
         if (current) current->end.request_stop();
         current = relay;
     }
-    engine_.tasks.run("oauth-relay", [=, this](std::stop_token stop) { this->relay(target, relay, stop); });
+    engine_.tasks.run("oauth-relay", [=, this](std::stop_token stop) { serve(target, relay, stop); });
     if (!relay->began.wait(stop)) return fail("stopped", common::ErrorKind::stopped);
     if (!relay->problem.empty()) return fail(relay->problem);
     return *sign_in;
@@ -117,7 +108,7 @@ void OAuthRelay::stop(uint16_t port) {
     if (relay) relay.mapped()->end.request_stop();
 }
 
-void OAuthRelay::relay(const StationTarget& target, const std::shared_ptr<Relay>& relay, std::stop_token stop) {
+void OAuthRelay::serve(const StationTarget& target, const std::shared_ptr<Relay>& relay, std::stop_token stop) {
     const auto& [port, path, expected] = relay->sign_in;
     const std::stop_callback on_stop(stop, [&] { relay->end.request_stop(); });
     const common::TimeLimit limit(engine_.host.clock, 5min, relay->end.get_token());
@@ -132,13 +123,14 @@ void OAuthRelay::relay(const StationTarget& target, const std::shared_ptr<Relay>
             return {};
         },
         .judge = [&](const net::Request& request, const net::Parameters* proven) -> net::Judgement {
-            if (request.method != "GET") return {make_page("Not the expected callback.", "400 Bad Request")};
-            if (!proven || !is_callback(request.target, path))
-                return {make_page("Not the expected callback.", "404 Not Found")};
+            const bool is_get = request.method == "GET";
+            if (!is_get || !proven || !is_callback(request.target, path))
+                return {page("Not the expected callback.", "", is_get ? "404 Not Found" : "400 Bad Request")};
             callback = request.target;
-            return {make_page("<h2>Signed in.</h2><p>The sign-in was handed to your cloud kestrel. You can close this "
-                              "tab and return to Tessel.</p>",
-                              "200 OK"),
+            return {page("Signed in.",
+                         "The sign-in was handed to your cloud kestrel. You can close this tab and return to "
+                         "Tessel.",
+                         "200 OK"),
                     true};
         }};
     const auto came = net::wait_for_browser(engine_.host.clock, landing, limit.token());

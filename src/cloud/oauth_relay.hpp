@@ -38,7 +38,7 @@ public:
 private:
     struct Relay;
 
-    void relay(const StationTarget& target, const std::shared_ptr<Relay>& relay, std::stop_token stop);
+    void serve(const StationTarget& target, const std::shared_ptr<Relay>& relay, std::stop_token stop);
     common::Result<std::string> forward(const StationTarget& target, uint16_t port, const std::string& callback,
                                         std::stop_token stop);
     void tell(uint16_t port, std::string_view status, std::string_view detail);

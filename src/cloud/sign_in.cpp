@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "cloud/landing_page.html.hpp"
+#include "cloud/landing_page.hpp"
 #include "cloud/recovery_diagnostic.hpp"
 #include "common/digest.hpp"
 #include "common/print.hpp"
@@ -22,11 +22,6 @@ using common::fail, common::Json, common::Result;
 
 const std::string handoff_path = "/kestrel-cli-login";
 const std::string another_account = "the browser is signed in to another cloud account";
-
-net::Response page(std::string_view heading, std::string_view text, std::string status) {
-    std::string html = common::replace_all(std::string(landing_page_html), "{heading}", heading);
-    return net::html_page(common::replace_all(std::move(html), "{text}", text), std::move(status));
-}
 
 bool is_valid_link_code(std::string_view text) {
     return text.size() >= 32 && text.size() <= 64 &&
