@@ -15,6 +15,7 @@
 #include "common/wait.hpp"
 #include "engine/engine.hpp"
 #include "net/landing.hpp"
+#include "platform/files.hpp"
 
 namespace cloud {
 namespace {
@@ -144,9 +145,11 @@ void OAuthRelay::serve(const StationTarget& target, const std::shared_ptr<Relay>
         detail = "the browser never came back within 5 minutes";
     } else if (came.error().kind == common::ErrorKind::stopped) {
         status = "stopped";
-    } else {
+    } else if (came.error().kind == common::ErrorKind::address_in_use) {
         relay->problem = fmt::format("could not listen on 127.0.0.1:{}: {} (is something else on this port?)", port,
-                                     came.error().text);
+                                     platform::system_error_text(EADDRINUSE));
+    } else {
+        relay->problem = came.error().text;
     }
     {  // before the page is told, which may start the next one at once
         const std::scoped_lock lock(mutex_);
