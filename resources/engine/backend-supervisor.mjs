@@ -11,6 +11,7 @@ const API_PORT = 7843;
 export const SERVICES = [
     { id: "core", name: "Agent core" },
     { id: "gateway", name: "Gateway", port: API_PORT },
+    { id: "watcher", name: "Task watcher" },
 ];
 
 const engine = dirname(fileURLToPath(import.meta.url));

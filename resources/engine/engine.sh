@@ -10,7 +10,8 @@ session=kestrel-core
 python=$engine/runtime/python/bin/python3
 supervisor=("$data/workspace/state/backend-supervisor.pid" "$engine/sidecar-supervisor.mjs") # as running() wants them
 gateway=("$run/gateway.pid" "$engine/kestrel/src/remote-gateway-bridge.py")
-mkdir -p "$run" "$data/workspace/state" "$workspace"/{state,logs}
+watcher=("$workspace/state/watch-tasks-stream.pid" "$engine/kestrel/src/task_watcher.py")
+mkdir -p "$run" "$data/workspace/state" "$workspace"/{state/cores,logs,tasks,results}
 if (LC_ALL=C && ((${#run} > 97))); then # too long a path for a socket
     own_socket=$("$engine/kestrel/scripts/kestrel-config.sh" tmux-socket) && socket=${KESTREL_TMUX_SOCKET:-$own_socket} ||
         socket=/dev/null
@@ -75,6 +76,10 @@ start_gateway() {
     done
     echo "the gateway did not start: $(tail -n 1 "$workspace/logs/gateway.log")" >&2
     return 1
+}
+
+start_watcher() {
+    running "${watcher[@]}" >/dev/null || start_daemon watcher "$python" "${watcher[1]}"
 }
 
 # The user's own tmux settings are not for the core. A server holds the output of whoever asks it, and one that hangs does

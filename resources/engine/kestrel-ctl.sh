@@ -3,9 +3,9 @@
 #
 #   status           how it is, as name=value lines
 #   restart-core     replaces the core
-#   restart-all      replaces the gateway and the core, and ends all other sessions
+#   restart-all      replaces the gateway, the task watcher and the core, and ends all other sessions
 #   restart-gateway  replaces the gateway, which then reads its settings anew
-#   start-gateway    only if there is none
+#   start-services   the gateway and the task watcher, where there is none
 #   stop             ends everything that the launcher starts
 
 source "$(dirname "$0")/engine.sh"
@@ -58,6 +58,7 @@ print_status() {
     [[ $core ]] && running "${supervisor[@]}" >/dev/null && echo "availability=online" || echo "availability=offline"
     echo "core_pid=$core"
     echo "gateway_pid=$gateway_pid"
+    echo "watcher_pid=$(running "${watcher[@]}")"
     print_gateway_status "$gateway_pid" "$run/gateway-status.json"
 }
 
@@ -68,16 +69,18 @@ case ${1-} in
         if [[ $1 == restart-all ]]; then
             end_hanging_tmux
             stop_daemon "${gateway[@]}"
+            stop_daemon "${watcher[@]}"
             on_tmux kill-session -a -t "=$session" 2>/dev/null || on_tmux kill-server 2>/dev/null
         fi
         KESTREL_CORE_RESTART_ON_UPDATE=1 exec bash "$engine/launch-kestrel.sh"
         ;;
     restart-gateway) stop_daemon "${gateway[@]}"; start_gateway ;;
-    start-gateway) start_gateway ;;
+    start-services) start_watcher; start_gateway ;;
     stop)
         take_launch_lock
         stop_daemon "${supervisor[@]}"
         stop_daemon "${gateway[@]}"
+        stop_daemon "${watcher[@]}"
         end_hanging_tmux
         stop_core
         ;;

@@ -4,7 +4,7 @@
 // The program starts one whenever it wants to talk to it: a line on the standard input says who is signed in to the
 // cloud. The newest one that is talked to replaces all others. It outlives the program, and ends at SIGTERM.
 
-import { mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
@@ -90,11 +90,19 @@ async function watchServices() {
     const seen = lastStart();
     services = await probeServices();
     beat();
+    beatForCore(services.find(({ id }) => id === "core").pid);
     replaceFile(join(state, "services-status.json"), JSON.stringify(servicesDocument(services, Date.now())));
-    if (services.some(({ id, pid }) => id === "gateway" && !pid)) await runScript("kestrel-ctl.sh", "start-gateway");
+    if (services.some(({ id, pid }) => id !== "core" && !pid)) await runScript("kestrel-ctl.sh", "start-services");
     let pauses = 3;
     do await sleep(5000);
     while (--pauses && lastStart() === seen);
+}
+
+// The file says that tasks find somebody: it is there, and less than 90 s old, while the core runs.
+function beatForCore(pid) {
+    const file = join(state, "cores/core.alive");
+    if (pid) replaceFile(file, `${pid}\n`);
+    else rmSync(file, { force: true });
 }
 
 function beat() {

@@ -80,13 +80,14 @@ check "… and that the loop runs" dashboard "<p>Running</p>"
 echo 2099-01-01T00:00:00Z >"$state/loop-paused-until.sentinel"
 check "… or is paused" dashboard "<p>Paused</p>"
 
-core=$(status core_pid) gateway=$(status gateway_pid)
-kill -KILL "$core" "$gateway" "$supervisor_id"
+core=$(status core_pid) gateway=$(status gateway_pid) watcher=$(status watcher_pid)
+kill -KILL "$core" "$gateway" "$watcher" "$supervisor_id"
 wait "$supervisor_id" 2>/dev/null
 check "killed, it is offline" becomes is availability offline
 check "the launcher takes over from the dead" gives 0 "the core was started with Claude Code" launch
 check "… and all runs again" becomes is availability online
 check "… with another gateway" has_new gateway_pid "$gateway"
+check "… and another task watcher" becomes has_new watcher_pid "$watcher"
 gateway=$(status gateway_pid)
 check "the gateway is restarted alone" control restart-gateway
 check "… as another process" has_new gateway_pid "$gateway"
@@ -127,6 +128,8 @@ echo '{"coreRuntime":"codex"}' >"$data/runtime.json"
 check "restart-all follows the choice of the CLI" gives 0 "the core was started with Codex" control restart-all
 check "… and says so in the session" \
     grep -x KESTREL_CORE_RUNTIME=codex <(tmux -S "$data/run/tmux.sock" show-environment -t =kestrel-core)
+printf 'id: 1\nsource: drop\ntask: two\nlines\n' >"$data/workspace/tasks/1.txt"
+check "… and has it answer tasks" becomes grep -x lines "$data/workspace/results/1.txt"
 
 both_answer() { # what is expected, question to the script, the same to the module
     local expression="from src.kestrel_config import *; print($3)"

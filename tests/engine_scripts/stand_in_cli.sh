@@ -22,6 +22,10 @@ case "$*" in
         echo "{\"loggedIn\": $is_in, \"email\": \"ann@example.org\"}"
         $is_in
         ;;
+    --print | *" exec "*)
+        [[ ! -e $(dirname "$0")/signed-out ]] || { echo "Not logged in" && exit 1; }
+        echo "you asked: $(cat)"
+        ;;
     *)
         echo "❯ ready"
         while read -r line; do echo "you said: $line"; done

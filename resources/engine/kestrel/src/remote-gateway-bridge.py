@@ -9,7 +9,6 @@ WORKSPACE/state/agent-api.token. It lists the connections and adds one by its co
 then runs as long as the gateway does. Beside it stands the page of dashboard.py.
 """
 
-import fcntl
 import hmac
 import json
 import os
@@ -30,30 +29,11 @@ from urllib.parse import urlsplit
 sys.path.insert(0, str(Path(__file__).absolute().parents[1]))
 from src import dashboard  # noqa: E402
 from src.kestrel_config import data_dir, read_json, resolve_workspace  # noqa: E402
+from src.service import become_the_only_one, tell, write_private  # noqa: E402
 
 STATE = resolve_workspace() / "state"
 CONNECTIONS = STATE / "connections.json"
 CHECK_SECONDS = 30
-
-
-def write_private(path, text):
-    """Replaces a file as a whole; only its owner may read it."""
-    beside = path.with_name(path.name + ".new")
-    with os.fdopen(os.open(beside, os.O_WRONLY | os.O_CREAT | os.O_TRUNC, 0o600), "w") as file:
-        file.write(text)
-    beside.replace(path)
-
-
-def become_the_only_one():
-    """The system takes the lock back when its holder dies, however it dies."""
-    file = open(data_dir() / "run/gateway.pid", "a")
-    try:
-        fcntl.flock(file, fcntl.LOCK_EX | fcntl.LOCK_NB)
-    except BlockingIOError:
-        sys.exit("another gateway is running")
-    file.truncate(0)
-    print(os.getpid(), file=file, flush=True)
-    return file
 
 
 def read_relay():
@@ -192,11 +172,6 @@ class Server(ThreadingHTTPServer):
             super().handle_error(*_)
 
 
-def tell(line):
-    with suppress(OSError):  # the disk may be full
-        print(line, flush=True)
-
-
 def serve(what, port, handler):
     """The port; none while another program has it."""
     try:
@@ -211,7 +186,7 @@ def serve(what, port, handler):
 def main():
     signal.signal(signal.SIGTERM, lambda *_: sys.exit())
     signal.pthread_sigmask(signal.SIG_BLOCK, {signal.SIGUSR1})  # we wait for it
-    lock = become_the_only_one()  # noqa: F841, held until the end
+    lock = become_the_only_one(data_dir() / "run/gateway.pid")  # noqa: F841, held until the end
     relay = read_relay()
     port, dashboard_port, last_ok, next_check = None, None, 0, 0
     while True:
