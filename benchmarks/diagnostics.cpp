@@ -6,8 +6,8 @@
 
 #include <algorithm>
 
+#include "bench_engine.hpp"
 #include "common/bug.hpp"
-#include "engine/engine.hpp"
 #include "health/sources.hpp"
 #include "logging/log_slice.hpp"
 #include "platform/files.hpp"
@@ -58,17 +58,8 @@ void read_journey(platform::Host& host, const Path& folder) {
 }
 
 void make_report(platform::Host& host, const Path& folder) {
-    common::Tasks tasks;
-    shell::Events events(tasks, {});
-    logging::BootRecorder boot(host, "run");
-    const state::Addresses addresses{.shared_tmux_socket = folder / "none"};
-    engine::Engine engine{.host = host,
-                          .tasks = tasks,
-                          .events = events,
-                          .boot = boot,
-                          .addresses = addresses,
-                          .app_session_id = "run",
-                          .resources = folder};
+    BenchEngine bench{host, folder};
+    engine::Engine& engine = bench.engine;
     write(engine.layout.engine_dir() / "kestrel/scripts/kestrel-config.sh", "echo " + folder.native() + "/workspace");
     const logging::Redaction redaction("wyfc_");
     const health::Diagnostics diagnostics{

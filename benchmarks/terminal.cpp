@@ -13,10 +13,10 @@
 #include "../tests/gtk/own_screen.hpp"
 #include "app/operations/operations.hpp"
 #include "app/ui_server.hpp"
+#include "bench_engine.hpp"
 #include "commands/dispatcher.hpp"
 #include "common/bug.hpp"
 #include "common/print.hpp"
-#include "engine/engine.hpp"
 #include "platform/files.hpp"
 #include "platform/gio_desktop.hpp"
 #include "shell/gtk/gtk_shell.hpp"
@@ -72,17 +72,8 @@ struct Bench {
     const std::string socket = folder / "tmux.sock";
     platform::GioDesktop desktop{"benchmark"};
     platform::Host host{{{"HOME", folder}, {"PATH", "/usr/bin:/bin"}, {"KESTREL_TMUX_SOCKET", socket}}, desktop};
-    common::Tasks tasks;
-    shell::Events events{tasks};
-    logging::BootRecorder boot{host, "benchmark"};
-    const state::Addresses addresses;
-    engine::Engine engine{.host = host,
-                          .tasks = tasks,
-                          .events = events,
-                          .boot = boot,
-                          .addresses = addresses,
-                          .app_session_id = "benchmark",
-                          .resources = folder / "resources"};
+    BenchEngine parts{host, folder};
+    engine::Engine& engine = parts.engine;
     supervision::Supervision supervision{engine, {}};
     terminal::CoreInput input{engine};
     terminal::CoreViewer viewer{engine, input};
@@ -94,8 +85,8 @@ struct Bench {
     }
     ~Bench() {
         tmux({"kill-server"});
-        tasks.request_stop();
-        tasks.join();
+        parts.tasks.request_stop();
+        parts.tasks.join();
         fs::remove_all(folder);
     }
 
@@ -124,10 +115,10 @@ std::string measure_page(Bench& bench, const std::string& client, const fs::path
         shell::gtk::make_gtk_shell({.name = "benchmark", .data_folder = bench.folder / "page"}, bench.host.children);
     if (!shell) common::bug(shell.error().text);
     commands::Table table;
-    app::add_event_operations(table, bench.events);
+    app::add_event_operations(table, bench.parts.events);
     terminal::add_terminal_commands(table, bench.engine, bench.input, bench.viewer, bench.reconnect);
     table.add("console_status", {}, [] { return common::Json(common::Json::Object{{"core_running", true}}); });
-    const commands::Dispatcher dispatcher(table, {.local_ui = url}, bench.tasks);
+    const commands::Dispatcher dispatcher(table, {.local_ui = url}, bench.parts.tasks);
 
     std::string measured;
     const std::jthread working([&] {

@@ -1,5 +1,6 @@
 // What the program's window costs, beside a bare WebKitGTK window with the same page: a call of the page, the time from
-// the start until the screen shows the page, and memory.
+// the start until the screen shows the page, and memory. And how soon a key combination has the hidden glance on the
+// screen, or its event in the page.
 
 #include <fcntl.h>
 #include <fmt/format.h>
@@ -12,12 +13,17 @@
 #include <thread>
 
 #include "../tests/gtk/own_screen.hpp"
+#include "app/operations/operations.hpp"
 #include "app/ui_server.hpp"
 #include "commands/dispatcher.hpp"
 #include "common/bug.hpp"
 #include "platform/children.hpp"
 #include "platform/processes.hpp"
+#include "platform/shortcuts.hpp"
 #include "shell/gtk/gtk_shell.hpp"
+
+#include <X11/extensions/XTest.h>  // last, for its macros have names like "None"
+#include <X11/keysym.h>
 
 namespace {
 
@@ -56,17 +62,36 @@ public:
         pixels_ = reinterpret_cast<const uint32_t*>(static_cast<const char*>(start) + size) - width * height;
         close(descriptor);
     }
-    // Until a page has painted something, the part that both windows cover is of one colour.
+    // The part that all windows cover, below the menu bar that quill's has.
+    std::vector<uint32_t> look() const { return {pixels_ + 60 * width, pixels_ + 480 * width}; }
+    // Until a page has painted something, that part is of one colour.
     bool shows_a_page() const {
-        for (int row = 0; row < 480; ++row)
-            for (int column = 0; column < 640; ++column)
-                if (pixels_[row * width + column] != pixels_[0]) return true;
+        const std::vector<uint32_t> seen = look();
+        for (size_t i = 0; i < seen.size(); ++i)
+            if (i % width < 640 && seen[i] != seen[0]) return true;
         return false;
     }
 
 private:
     static constexpr int width = 1280, height = 1024;
     const uint32_t* pixels_;
+};
+
+class Keyboard {
+public:
+    ~Keyboard() { XCloseDisplay(display_); }
+    void press(const std::vector<KeySym>& keys) {
+        for (const KeySym key : keys) send(key, True);
+        for (const KeySym key : keys) send(key, False);
+        XFlush(display_);
+    }
+
+private:
+    void send(KeySym key, int is_down) {
+        XTestFakeKeyEvent(display_, XKeysymToKeycode(display_, key), is_down, CurrentTime);
+    }
+
+    Display* const display_ = XOpenDisplay(nullptr);
 };
 
 // In MB. "Pss" shares out the memory that several processes use.
@@ -127,6 +152,39 @@ void compare_starts(common::Clock& clock, platform::Children& children) {
     compare("memory of all its processes", "MB", ours.whole_memory, theirs.whole_memory);
 }
 
+void print_median(const char* what, std::vector<double> times) {
+    std::ranges::sort(times);
+    fmt::print("{:<33}{:8.2f} ms\n", what, times[times.size() / 2]);
+}
+
+void measure_glance(common::Clock& clock, platform::Children& children) {
+    const auto quill = children.start({.program = fs::canonical("/proc/self/exe").replace_filename("quill")}, {});
+    if (!quill) common::bug(quill.error().text);
+    clock.sleep(15s, {});  // until its agent does nothing new
+    const Screen screen;
+    Keyboard keyboard;
+    const auto toggle = [&] { keyboard.press({XK_Alt_L, XK_Shift_L, XK_space}); };
+    toggle();
+    clock.sleep(5s, {});
+    std::vector<double> times;
+    while (times.size() < 15) {
+        const std::vector<uint32_t> glance = screen.look();
+        toggle();
+        clock.sleep(1s, {});
+        const std::vector<uint32_t> hidden = screen.look();
+        if (hidden == glance) common::bug("the glance does not hide");
+        const common::TimeLimit limit(clock, 60s);
+        const auto begin = clock.now();
+        toggle();
+        while (screen.look() == hidden || !screen.shows_a_page())
+            if (!clock.sleep(1ms, limit.token())) common::bug("the glance does not come back");
+        times.push_back(std::chrono::duration<double, std::milli>(clock.now() - begin).count());
+        clock.sleep(1s, {});
+    }
+    print_median("a key until the glance shows", times);
+    (*quill)->end_tree();
+}
+
 // One page makes both kinds of calls in turn.
 constexpr std::string_view calling_page = R"(<!doctype html><script type="module">
     const kinds = {
@@ -141,6 +199,7 @@ constexpr std::string_view calling_page = R"(<!doctype html><script type="module
             for (let call = 0; call < 200; ++call) await kinds[kind]();
             times[kind].push((performance.now() - start) / 200);
         }
+    wyf.listen("key", () => wyf.invoke("heard"));
     wyf.invoke("end", times);
 </script>)";
 
@@ -179,6 +238,20 @@ void compare_calls(common::Clock& clock, platform::Children& children) {
     commands::Table table;
     table.add("ui_log", {}, [] {});
     common::Tasks tasks;
+    shell::Events events(tasks);
+    app::add_event_operations(table, events);
+    const platform::Environment environment(platform::Environment::of_process());
+    const auto shortcuts = platform::find_desktop_shortcuts(environment);
+    const auto grabbed = shortcuts->grab(*platform::parse_shortcut("F9"), [&] { events.emit("key", {}); });
+    if (!grabbed) common::bug(grabbed.error().text);
+    Keyboard keyboard;
+    std::vector<double> keys;
+    common::Instant pressed;
+    const auto press = [&] {
+        clock.sleep(20ms, {});
+        pressed = clock.now();
+        keyboard.press({XK_F9});
+    };
     const commands::Dispatcher dispatcher(table, {.local_ui = window.url}, tasks);
 
     const std::jthread opening([&] { (void)(*shell)->open_window(window); });
@@ -192,6 +265,12 @@ void compare_calls(common::Clock& clock, platform::Children& children) {
                 return common::decode_leniently<std::vector<double>>(call.arguments[kind]);
             };
             compare("a call of the page", "ms", times("quill"), times("bare"));
+            press();
+        } else if (call.name == "heard") {
+            keys.push_back(std::chrono::duration<double, std::milli>(clock.now() - pressed).count());
+            call.answer(common::Json());
+            if (keys.size() < 200) return press();
+            print_median("a key until its event is heard", keys);
             (*shell)->end(0);
         } else {
             dispatcher.handle(std::move(call));
@@ -251,5 +330,6 @@ int main(int count, char** arguments) {
     platform::Children children(environment);
     fmt::print("{:<33}{:>8}{:>16}{:>14}\n", "", "quill", "bare window", "difference");
     compare_starts(clock, children);
+    measure_glance(clock, children);
     compare_calls(clock, children);
 }
