@@ -25,12 +25,11 @@ using Path = std::filesystem::path;
 std::string text_of(const Path& path) { return common::to_utf8(path.native()); }
 
 Json describe_program(const Engine& engine, const std::string& version) {
-    std::error_code error;
-    const Path executable = std::filesystem::read_symlink("/proc/self/exe", error);
+    const Path executable = platform::running_program();
     const std::string build = platform::read_file(engine.layout.engine_dir() / "build-id.txt").value_or("");
     return Json::Object{{"version", version},
                         {"build_id", common::trim(build)},
-                        {"packaged", !error && logging::is_installed_build(executable)},
+                        {"packaged", !executable.empty() && logging::is_installed_build(executable)},
                         {"run_id", engine.app_session_id}};
 }
 

@@ -13,6 +13,7 @@
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "common/time_text.hpp"
+#include "platform/computer.hpp"
 #include "platform/files.hpp"
 
 namespace logging {
@@ -174,13 +175,12 @@ void HostLog::print_start_lines(std::string_view version) const {
     common::print_output("applog: ── session " + rule);
     common::print_output("applog: run_id=" + app_session_id_);
 
-    std::error_code error;
-    const Path executable = std::filesystem::read_symlink("/proc/self/exe", error);
+    const Path executable = platform::running_program();
     utsname system{};
     ::uname(&system);
     common::print_output(
         fmt::format("applog: version={} arch={} packaged={}", version, system.machine, is_installed_build(executable)));
-    common::print_output("applog: exe=" + (error ? "<unknown>" : executable.native()));
+    common::print_output("applog: exe=" + (executable.empty() ? "<unknown>" : executable.native()));
     common::print_output("applog: home=" + host_.environment.get("HOME").value_or("<unset>"));
     common::print_output("applog: PATH=" + host_.environment.get("PATH").value_or("<unset>"));
     common::print_output("applog: log=" + path_.native());

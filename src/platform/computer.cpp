@@ -3,6 +3,7 @@
 #include <gio/gio.h>
 #include <sys/statvfs.h>
 #include <sys/utsname.h>
+#include <unistd.h>
 
 #include <memory>
 
@@ -79,5 +80,7 @@ std::optional<std::filesystem::path> process_program(int id) {
     if (program.ends_with(replaced)) program.erase(program.size() - replaced.size());
     return program;
 }
+
+std::filesystem::path running_program() { return process_program(::getpid()).value_or(""); }
 
 }  // namespace platform

@@ -223,6 +223,12 @@ common::Result<> edit_file(const Path& path, const Edit& edit, Links links) {
     }
 }
 
+common::Result<> flush_folder(const Path& folder) {
+    const Descriptor descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!descriptor || ::syncfs(descriptor.get()) != 0) return system_failure("flush " + folder.native(), errno);
+    return {};
+}
+
 common::Result<> make_private_folder(const Path& folder) {
     std::error_code error;
     std::filesystem::create_directories(folder, error);

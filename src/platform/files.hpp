@@ -43,6 +43,9 @@ common::Result<> write_file_atomic(const std::filesystem::path& path, std::strin
 using Edit = std::function<common::Result<std::optional<std::string>>(const std::optional<std::string>&)>;
 common::Result<> edit_file(const std::filesystem::path& path, const Edit& edit, Links links = Links::followed);
 
+// What has been written below the folder survives a power cut. Takes its time: the whole file system is flushed.
+common::Result<> flush_folder(const std::filesystem::path& folder);
+
 // Makes a folder that only the user can enter, or shuts the one that is there.
 common::Result<> make_private_folder(const std::filesystem::path& folder);
 

@@ -1,6 +1,5 @@
 #include "app/updates/installed_versions.hpp"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -12,7 +11,7 @@
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "logging/host_log.hpp"
-#include "platform/descriptor.hpp"
+#include "platform/computer.hpp"
 #include "platform/files.hpp"
 #include "platform/paths.hpp"
 
@@ -21,11 +20,6 @@ namespace {
 
 using common::Result;
 using Path = std::filesystem::path;
-
-Path running_program() {
-    std::error_code error;
-    return std::filesystem::read_symlink("/proc/self/exe", error);
-}
 
 Path versions_folder(const platform::Folders& folders) { return folders.app_data_dir() / "program"; }
 
@@ -43,13 +37,6 @@ Result<> find_libraries(platform::Children& children, const Path& program, std::
     return {};
 }
 
-// What has been written below it survives a power cut.
-Result<> flush(const Path& folder) {
-    const platform::Descriptor descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (!descriptor || ::syncfs(descriptor.get()) != 0) return platform::system_failure("flush", errno);
-    return {};
-}
-
 Result<> move(const Path& from, const Path& to) {
     if (::rename(from.c_str(), to.c_str()) != 0) return platform::system_failure("rename " + from.native(), errno);
     return {};
@@ -62,7 +49,7 @@ void become_newest_version(char** arguments) {
     environment.ensure_home_env();
     const Path folder = versions_folder(platform::Folders(environment));
     static std::string own;
-    own = running_program();
+    own = platform::running_program();
     if (platform::lies_inside(own, folder)) return;  // the package's program has become this one, and named itself
     arguments[0] = own.data();
     if (!logging::is_installed_build(own)) return;
@@ -80,7 +67,7 @@ void become_newest_version(char** arguments) {
 }
 
 InstalledVersions::InstalledVersions(platform::Host& host)
-    : host_(host), program_(running_program()), folder_(versions_folder(host.folders)) {}
+    : host_(host), program_(platform::running_program()), folder_(versions_folder(host.folders)) {}
 
 Result<> InstalledVersions::check_possible() const {
     if (logging::is_installed_build(program_)) return {};
@@ -96,11 +83,11 @@ Result<> InstalledVersions::install(const Path& package, const std::string& vers
     if (const auto found = find_libraries(host_.children, program_in(unpacked), stop); !found)
         return common::fail("it needs libraries that are missing here (" + found.error().text +
                             "); install its package with apt, which brings them along");
-    CHECK(flush(unpacked));
+    CHECK(platform::flush_folder(unpacked));
     std::error_code error;
     if (std::filesystem::exists(folder_ / version, error)) CHECK(move(folder_ / version, folder_ / ".replaced"));
     CHECK(move(unpacked, folder_ / version));
-    return flush(folder_);
+    return platform::flush_folder(folder_);
 }
 
 void InstalledVersions::remove_old() const {
