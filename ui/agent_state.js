@@ -5,6 +5,7 @@ const names = { claude: "Claude Code", codex: "Codex" };
 // Why the agent does not start, and what its user can do about it. NAME is that of its coding CLI.
 const refusals = {
   "engine-not-installed": ["Your agent can't be installed", "Make sure that your disk has room. It is tried again."],
+  "engine-not-updated": ["Your agent can't be updated", "Make sure that your disk has room. It is tried again."],
   "missing-python": ["Your agent needs Python", "Install the package python3 on this computer."],
   "missing-tmux": ["Your agent needs tmux", "Install the package tmux on this computer."],
   "missing-fswatch": ["Your agent needs fswatch", "Install the package fswatch on this computer."],

@@ -81,6 +81,12 @@ void CoreState::clear_core_prereq_reason() {
     prereq_reason_.reset();
 }
 
+void CoreState::set_core_refusal(std::string code, std::string detail) {
+    std::scoped_lock lock(mutex_);
+    refusal_reason_ = std::move(code);
+    refusal_detail_ = std::move(detail);
+}
+
 void CoreState::clear_core_refusal() {
     std::scoped_lock lock(mutex_);
     clear_reasons();

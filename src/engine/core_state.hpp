@@ -44,7 +44,9 @@ public:
     void record_core_state(state::CoreRuntime runtime, std::optional<int> exit_code, Origin origin = Origin::owner);
     void set_core_prereq_reason(state::CoreRuntime runtime, std::string code);
     void clear_core_prereq_reason();
-    void clear_core_refusal();  // that reason, too
+    // For a refusal that no launcher has told of.
+    void set_core_refusal(std::string code, std::string detail);
+    void clear_core_refusal();  // the other reason, too
     // Called after each start that went well, on the thread that records it.
     void register_core_started_listener(std::function<void()> listener);
 

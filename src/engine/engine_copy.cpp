@@ -19,6 +19,7 @@
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/engine_processes.hpp"
+#include "platform/computer.hpp"
 #include "platform/descriptor.hpp"
 #include "platform/files.hpp"
 #include "platform/paths.hpp"
@@ -220,25 +221,63 @@ Result<> Refresh::write(const std::vector<ArchiveEntry>& entries, const OpenCont
     return {};
 }
 
-Result<> copy_packaged_engine(Refresh& refresh, const Path& packaged) {
-    const Descriptor folder(::open(packaged.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    TRY(const std::vector<ArchiveEntry> entries, list_packaged_engine(packaged));
-    return refresh.write(entries, [&](const ArchiveEntry& entry) {
-        // Not blocking, for it may be a pipe.
-        Descriptor file(::openat(folder.get(), entry.path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-        struct stat status;
-        const bool is_file = file && ::fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode);
-        return is_file ? std::move(file) : Descriptor();
-    });
+// Files that the program carries, and how to get at their content.
+struct Source {
+    std::vector<ArchiveEntry> entries;
+    Refresh::OpenContent open_content;
+};
+
+Result<Source> packaged_engine(const Path& packaged) {
+    TRY(std::vector<ArchiveEntry> entries, list_packaged_engine(packaged));
+    return Source{std::move(entries), [packaged](const ArchiveEntry& entry) {
+                      // Not blocking, for it may be a pipe.
+                      Descriptor file(::open((packaged / entry.path).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+                      struct stat status;
+                      const bool is_file = file && ::fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode);
+                      return is_file ? std::move(file) : Descriptor();
+                  }};
 }
 
-Result<> unpack_runtime_archive(Refresh& refresh, const Path& archive) {
-    const auto open = [&] { return Descriptor(::open(archive.c_str(), O_RDONLY | O_CLOEXEC)); };
+Result<Source> runtime_archive(const Path& archive) {
+    const auto open = [archive](const auto&...) { return Descriptor(::open(archive.c_str(), O_RDONLY | O_CLOEXEC)); };
     const Descriptor file = open();
     if (!file) return system_failure(errno);
     TRY(std::vector<ArchiveEntry> entries, platform::list_tar_archive(file.get()));
     for (ArchiveEntry& entry : entries) entry.path.insert(0, "runtime/");
-    return refresh.write(entries, [&](const ArchiveEntry&) { return open(); });
+    return Source{std::move(entries), open};
+}
+
+Result<std::vector<Source>> list_sources(const Layout& layout) {
+    std::vector<Source> sources;
+    auto engine = packaged_engine(layout.packaged_engine());
+    if (!engine) return fail("engine copy: " + engine.error().text);
+    sources.push_back(*std::move(engine));
+    for (const char* name : {"python.tar", "node.tar"}) {
+        const Path archive = layout.runtime_archives() / name;
+        std::error_code error;
+        if (!std::filesystem::is_regular_file(archive, error)) continue;
+        auto runtime = runtime_archive(archive);
+        if (!runtime) return fail("engine runtime unpack: " + std::string(name) + ": " + runtime.error().text);
+        sources.push_back(*std::move(runtime));
+    }
+    return sources;
+}
+
+// What the old files take does not count: each goes only when its successor is there.
+Result<> check_room(const Path& engine, const std::vector<Source>& sources) {
+    constexpr uint64_t block = 4096, megabyte = 1'000'000;
+    uint64_t needed = 0;
+    for (const Source& source : sources)
+        for (const ArchiveEntry& entry : source.entries) {
+            struct stat old = {};
+            ::lstat((engine / entry.path).c_str(), &old);
+            if (!entry.is_folder && !S_ISLNK(old.st_mode) && !is_current(old, entry))
+                needed += (static_cast<uint64_t>(entry.size) + block - 1) / block * block;
+        }
+    const uint64_t free = platform::free_disk_bytes(engine).value_or(needed);
+    if (needed <= free) return {};
+    return fail(fmt::format("engine copy: it needs {} MB on the disk, but only {} MB are free", needed / megabyte + 1,
+                            free / megabyte));
 }
 
 // Moves what is in one folder into another. Files stay where the other has one of that name.
@@ -286,8 +325,10 @@ bool engine_copy_needs_refresh(const Layout& layout) {
 
 Result<EngineCopyOutcome> refresh_engine_copy(platform::Host& host, const Layout& layout, std::stop_token stop) {
     if (!engine_copy_needs_refresh(layout)) return EngineCopyOutcome::already_current;
-    const Path engine = layout.engine_dir(), packaged = layout.packaged_engine();
-    const std::string build_id = read_build_id(packaged);
+    const Path engine = layout.engine_dir();
+    const std::string build_id = read_build_id(layout.packaged_engine());
+    TRY(const std::vector<Source> sources, list_sources(layout));
+    CHECK(check_room(engine, sources));  // before the old one is ended
     const common::Instant start = host.clock.now();
     std::error_code error;
     if (std::filesystem::exists(engine, error)) stop_engine_processes(host, layout);
@@ -301,21 +342,14 @@ Result<EngineCopyOutcome> refresh_engine_copy(platform::Host& host, const Layout
 
     const unsigned threads = std::clamp(std::thread::hardware_concurrency(), 1u, 6u);
     Refresh refresh(root.get(), threads, stop);
-    if (const auto copied = copy_packaged_engine(refresh, packaged); !copied)
-        return fail("engine copy: " + copied.error().text, copied.error().kind);
-    for (const char* name : {"python.tar", "node.tar"}) {
-        const Path archive = layout.runtime_archives() / name;
-        if (!std::filesystem::is_regular_file(archive, error)) continue;
-        if (const auto unpacked = unpack_runtime_archive(refresh, archive); !unpacked)
-            return fail("engine runtime unpack: " + std::string(name) + ": " + unpacked.error().text,
-                        unpacked.error().kind);
-    }
+    for (const Source& source : sources)
+        if (const auto written = refresh.write(source.entries, source.open_content); !written)
+            return fail("engine copy: " + written.error().text, written.error().kind);
 
     const auto missing = first_missing_engine_file(engine);
     if (refresh.failed.empty() && !missing) {
         // One flush for all files, so that a power failure cannot leave a damaged copy that counts as complete.
-        const bool is_safe = ::syncfs(root.get()) == 0;
-        if (is_safe && platform::write_file_atomic(engine / build_id_file, build_id))
+        if (platform::flush_folder(engine) && platform::write_file_atomic(engine / build_id_file, build_id))
             ++refresh.written;
         else
             refresh.failed.push_back(build_id_file);

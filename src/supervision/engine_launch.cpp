@@ -92,15 +92,18 @@ bool EngineLaunch::prepare_engine(Cause cause, std::stop_token stop) {
         return false;
     };
 
+    set_engine_environment();  // by which a core is found that runs already
     // A core that was started just now runs from the copy as it is.
     while (cause != Cause::core_started) {
         const auto outcome = refresh_engine_copy(stop);
         if (outcome) break;
         give_up(outcome.error().text + " — running chat-only", outcome.error());
         if (stop.stop_requested()) return false;
-        engine_.core_state.set_core_prereq_reason(engine_.preferences.core_runtime(), "engine-not-installed");
+        const bool has_older = !engine::first_missing_engine_file(engine_.layout.engine_dir());
+        engine_.core_state.set_core_refusal(has_older ? "engine-not-updated" : "engine-not-installed",
+                                            outcome.error().text);
         if (!engine_.host.clock.sleep(1min, stop)) return false;  // a full disk has room again later
-        engine_.core_state.clear_core_prereq_reason();
+        engine_.core_state.clear_core_refusal();
     }
     engine_.boot.set_phase("HOST git-bash");
     const auto bash = engine_.bash.ensure_git_bash();
@@ -108,7 +111,6 @@ bool EngineLaunch::prepare_engine(Cause cause, std::stop_token stop) {
     engine_.boot.set_phase("HOST workspace-layout");
     if (const auto outcome = engine::ensure_workspace_link(engine_.layout); !outcome)
         return give_up("workspace link: " + outcome.error().text + " — running chat-only", outcome.error());
-    set_engine_environment();
     if (stop.stop_requested()) return false;
     // Who has started a core may have started one just now.
     const auto when = cause == Cause::core_started ? Sidecar::When::unless_reachable : Sidecar::When::always;

@@ -131,6 +131,22 @@ TEST_F(EngineCopyTest, BringsTheCopyUpToDate) {
     }
 }
 
+TEST_F(EngineCopyTest, LeavesTheOldEngineRunningWhenTheDiskHasNoRoom) {
+    refresh();
+    const std::string old_files = files(copy);
+    const auto agent = host.children.start({.program = copy / "helper", .arguments = {"60"}}, {});
+    ASSERT_TRUE(agent);
+    ASSERT_EQ(shell("cd resources/engine; echo 2 >build-id.txt; echo new >run2; truncate -s 15T large"), "");
+    const std::string outcome = refresh();
+    EXPECT_TRUE(outcome.starts_with("engine copy: it needs 16492675 MB on the disk, but only ")) << outcome;
+    EXPECT_FALSE((*agent)->exit());
+    EXPECT_EQ(files(copy), old_files);
+
+    ASSERT_EQ(shell("rm resources/engine/large"), "");
+    EXPECT_TRUE(refresh().ends_with("refreshed"));
+    EXPECT_TRUE(becomes_true([&] { return (*agent)->exit().has_value(); }));
+}
+
 TEST_F(EngineCopyTest, LeavesAloneWhatLiesBehindLinks) {
     refresh();
     ASSERT_EQ(shell("mkdir mine; mine=$PWD/mine; cd $COPY; rm build-id.txt helper; ln -s $mine/helper helper\n"
