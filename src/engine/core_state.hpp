@@ -46,7 +46,7 @@ public:
     void clear_core_prereq_reason();
     // For a refusal that no launcher has told of.
     void set_core_refusal(std::string code, std::string detail);
-    void clear_core_refusal();  // the other reason, too
+    void clear_core_refusal();  // and the prerequisite that was missing
     // Called after each start that went well, on the thread that records it.
     void register_core_started_listener(std::function<void()> listener);
 

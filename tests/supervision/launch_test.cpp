@@ -147,6 +147,7 @@ TEST_F(LaunchTest, AnEngineThatCannotBeCopiedIsTriedAgain) {
     write(layout.engine_dir(), "in the way, as a full disk is");
     const std::jthread start([&](std::stop_token stop) { launch.launch_packaged_engine(stop); });
     ASSERT_TRUE(becomes_true([&] { return status().starts_with("script-missing: engine copy") && is_pausing(); }));
+    EXPECT_EQ(core_state.read_core_refusal_reason(), "engine-not-installed");
     std::filesystem::remove(layout.engine_dir());
     host.clock.advance(1min);
     EXPECT_TRUE(status_becomes("agent-online: "));

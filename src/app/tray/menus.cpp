@@ -75,7 +75,8 @@ Menus::Seen Menus::look() const {
             .runs_codex = engine_.preferences.core_runtime() == state::CoreRuntime::codex,
             .is_presenting = engine::read_agent_modes(workspace, engine_.host.clock).presenter,
             .has_connection = state::has_remote_task_lane(engine_.layout.data_dir(), workspace, core_settings),
-            .has_loop = workspace && engine::has_loop(engine_)};
+            .has_loop = workspace && engine::has_loop(engine_),
+            .update = engine::check_engine_update_state(engine_.layout)};
 }
 
 Rows Menus::tray_rows(const Seen& seen) const {
@@ -87,6 +88,7 @@ Rows Menus::tray_rows(const Seen& seen) const {
              [this](std::stop_token stop) { updates_.check_for(Updates::Menu::tray, std::move(stop)); });
     rows.separate();
     add_console_rows(rows);
+    add_engine_update_rows(rows, seen.update);
     if (seen.has_loop) add_loop_rows(rows);
     add_mode_rows(rows, seen);
     rows.separate();
@@ -117,6 +119,23 @@ void Menus::add_console_rows(Rows& rows) const {
     rows.add("console-open-source", "  Open Source Folder",
              [=, this] { open_folder("source", engine_.workspace.resolve_core_dir()); });
     rows.add("console-schedules", "  Scheduled Loop", open_dashboard("schedules", "#schedules"));
+}
+
+void Menus::add_engine_update_rows(Rows& rows, const engine::EngineUpdateState& update) const {
+    const auto act = [this](auto what) { return [=, this](std::stop_token stop) { what(engine_, shell_, stop); }; };
+    const auto resolve = [this](const std::string& choice) {
+        return [=, this](std::stop_token stop) {
+            engine::run_engine_conflict_resolve(engine_, shell_, choice, std::move(stop));
+        };
+    };
+    Rows choices;
+    choices.add("engine-conflict-kestrel", "Resolve with Kestrel", act(engine::hand_engine_conflict_to_core));
+    choices.add("engine-conflict-take", "Switch to update", resolve("take-update"));
+    choices.add("engine-conflict-keep", "Keep my version", resolve("keep-mine"));
+    choices.add("engine-conflict-manual", "Resolve manually…", act(engine::show_engine_conflict_files));
+    if (update.conflict) rows.open(*update.conflict, std::move(choices), true, "engine-conflict");
+    if (update.needs_attention)
+        rows.add("engine-recovery", "Engine update — needs attention", act(engine::show_engine_recovery_notice));
 }
 
 void Menus::add_loop_rows(Rows& rows) const {

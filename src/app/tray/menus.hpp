@@ -14,6 +14,7 @@
 #include "common/watch.hpp"
 #include "engine/config_script.hpp"
 #include "engine/core_model.hpp"
+#include "engine/engine_updates.hpp"
 #include "engine/model_switch.hpp"
 #include "shell/shell.hpp"
 #include "supervision/supervision.hpp"
@@ -53,6 +54,7 @@ private:
         bool is_presenting = false;
         bool has_connection = false;
         bool has_loop = false;
+        engine::EngineUpdateState update = {};
     };
     Seen look() const;
     void update(const Seen& seen);
@@ -60,6 +62,7 @@ private:
     Rows window_rows() const;
     Rows tray_rows(const Seen& seen) const;
     void add_console_rows(Rows& rows) const;
+    void add_engine_update_rows(Rows& rows, const engine::EngineUpdateState& update) const;
     void add_loop_rows(Rows& rows) const;
     void add_mode_rows(Rows& rows, const Seen& seen) const;
     void add_core_rows(Rows& rows) const;

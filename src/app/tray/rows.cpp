@@ -25,9 +25,9 @@ void Rows::tell(std::string id, std::string text) {
     append({.id = std::move(id), .text = std::move(text), .enabled = false});
 }
 
-void Rows::open(std::string text, Rows rows, bool enabled) {
+void Rows::open(std::string text, Rows rows, bool enabled, std::string id) {
     if (rows.menu_.empty()) return;
-    append({.text = std::move(text), .enabled = enabled, .items = std::move(rows.menu_)});
+    append({.id = std::move(id), .text = std::move(text), .enabled = enabled, .items = std::move(rows.menu_)});
     actions_.merge(rows.actions_);
 }
 

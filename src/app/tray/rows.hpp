@@ -18,7 +18,7 @@ public:
     void add(std::string id, std::string text, Action action, char control_key = 0);
     void add(std::string id, std::string text, std::function<void()> action, char control_key = 0);
     void tell(std::string id, std::string text);  // only says something
-    void open(std::string text, Rows rows, bool enabled = true);
+    void open(std::string text, Rows rows, bool enabled = true, std::string id = {});
     void separate();
 
     const shell::Menu& menu() const { return menu_; }
