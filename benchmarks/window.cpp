@@ -21,6 +21,7 @@
 #include "platform/processes.hpp"
 #include "platform/shortcuts.hpp"
 #include "shell/gtk/gtk_shell.hpp"
+#include "state/agent_activation.hpp"
 
 #include <X11/extensions/XTest.h>  // last, for its macros have names like "None"
 #include <X11/keysym.h>
@@ -160,7 +161,7 @@ void print_median(const char* what, std::vector<double> times) {
 void measure_glance(common::Clock& clock, platform::Children& children) {
     const auto quill = children.start({.program = fs::canonical("/proc/self/exe").replace_filename("quill")}, {});
     if (!quill) common::bug(quill.error().text);
-    clock.sleep(15s, {});  // until its agent does nothing new
+    clock.sleep(15s, {});  // until it has its key combinations
     const Screen screen;
     Keyboard keyboard;
     const auto toggle = [&] { keyboard.press({XK_Alt_L, XK_Shift_L, XK_space}); };
@@ -328,6 +329,8 @@ int main(int count, char** arguments) {
     common::Clock clock;
     const platform::Environment environment(platform::Environment::of_process());
     platform::Children children(environment);
+    // An engine outlives the window that has started it, and would slow down the next one.
+    if (!state::write_agent_activation(platform::Folders(environment), false)) common::bug("cannot write");
     fmt::print("{:<33}{:>8}{:>16}{:>14}\n", "", "quill", "bare window", "difference");
     compare_starts(clock, children);
     measure_glance(clock, children);
