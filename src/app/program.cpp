@@ -52,7 +52,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       agent_(engine_, {.version = std::string(version),
                        .show_first_run_notice = [this] { show_first_run_notice(); },
                        .hide_first_run_notice = [this] { first_run_notice_.stop(); }}),
-      cloud_(engine_, agent_.supervision),
+      cloud_(engine_, agent_.supervision, std::string(version)),
       connect_code_(engine_),
       updates_(host, tasks_, events_, shell, addresses_,
                {.relaunch = [this] { relaunch(); }, .changed = [this] { menus_.refresh(); }}),

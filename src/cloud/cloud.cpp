@@ -1,24 +1,45 @@
 #include "cloud/cloud.hpp"
 
+#include "cloud/host_device.hpp"
 #include "cloud/station_core.hpp"
+#include "common/print.hpp"
+#include "engine/engine.hpp"
 
 namespace cloud {
 
-Cloud::Cloud(engine::Engine& engine, engine::AgentControl& agent)
-    : session(engine, agent),
+Cloud::Cloud(engine::Engine& engine, engine::AgentControl& agent, const std::string& version)
+    : host(engine.host),
+      session(engine, agent),
       owner_gate(engine),
       relay(engine, agent, session, owner_gate),
       sign_in(engine, agent, session, owner_gate),
       sign_out(engine, agent, session),
       station(engine),
-      oauth_relay(engine, station) {}
+      oauth_relay(engine, station),
+      calls(engine.host, session),
+      heartbeat(engine, session, calls, version) {
+    session.add_step({.signed_in = [this](std::stop_token) { heartbeat.start_device_heartbeat_now(); }});
+    session.add_step({.signing_out = [this] { set_app_nap_activity(false); }});
+}
 
 void Cloud::add_commands(commands::Table& table) {
+    calls.add_commands(table);
     table.add("cloud_session_status", {}, [this](std::stop_token stop) { return session.load_cloud_session(stop); });
     sign_in.add_commands(table);
     sign_out.add_commands(table);
     add_station_core_commands(table, station);
     oauth_relay.add_commands(table);
+    table.add("host_device_matches", {"candidate"},
+              [this](const std::string& candidate) { return compare_host_device_id(host, candidate); });
+    table.add(
+        "receive_sync_completed", {}, [this] { set_app_nap_activity(true); }, "receive watchdog");
+    table.add(
+        "receive_watchdog_disarm", {}, [this] { set_app_nap_activity(false); }, "receive watchdog");
+}
+
+void Cloud::set_app_nap_activity(bool active) {
+    if (app_nap_activity.exchange(active) == active) return;
+    common::print_error(std::string("app-nap: activity ") + (active ? "begun" : "ended"));
 }
 
 }  // namespace cloud

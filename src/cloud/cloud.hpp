@@ -1,6 +1,11 @@
 #pragma once
 // The cloud as the program uses it, in the order in which its services need one another. Any thread may use them.
 
+#include <atomic>
+#include <string>
+
+#include "cloud/cloud_calls.hpp"
+#include "cloud/device_heartbeat.hpp"
 #include "cloud/oauth_relay.hpp"
 #include "cloud/session.hpp"
 #include "cloud/session_relay.hpp"
@@ -12,10 +17,14 @@
 namespace cloud {
 
 struct Cloud {
-    Cloud(engine::Engine& engine, engine::AgentControl& agent);
+    Cloud(engine::Engine& engine, engine::AgentControl& agent, const std::string& version);
 
     void add_commands(commands::Table& table);
 
+    // Whether the page receives messages, and the system should let the program work for it.
+    void set_app_nap_activity(bool active);
+
+    platform::Host& host;
     Session session;
     OwnerGate owner_gate;
     SessionRelay relay;
@@ -23,6 +32,9 @@ struct Cloud {
     SignOut sign_out;
     StationConnection station;
     OAuthRelay oauth_relay;
+    CloudCalls calls;
+    DeviceHeartbeat heartbeat;
+    std::atomic<bool> app_nap_activity = false;
 };
 
 }  // namespace cloud

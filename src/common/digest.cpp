@@ -52,17 +52,24 @@ std::string random_hex(size_t bytes) {
     return text;
 }
 
-std::string new_uuid_v4() {
+std::string random_uuid() {
     std::string bytes = random_bytes(16);
     bytes[6] = static_cast<char>((bytes[6] & 0x0F) | 0x40);  // version 4
     bytes[8] = static_cast<char>((bytes[8] & 0x3F) | 0x80);  // the variant that RFC 4122 describes
-    std::string text = "cg1";
-    for (size_t start = 0; const size_t size : {4, 2, 2, 2, 6}) {
-        text += '-';
-        append_hex(text, std::string_view(bytes).substr(start, size));
-        start += size;
-    }
+    std::string text;
+    append_hex(text, bytes);
+    for (const size_t place : {8, 13, 18, 23}) text.insert(place, 1, '-');
     return text;
+}
+
+bool is_uuid(std::string_view text) {
+    if (text.size() != 36) return false;
+    std::string digits(text);
+    for (const size_t place : {23, 18, 13, 8}) {
+        if (digits[place] != '-') return false;
+        digits.erase(place, 1);
+    }
+    return is_hex32(digits);
 }
 
 }  // namespace common

@@ -18,6 +18,8 @@ bool is_same_secret(std::string_view one, std::string_view other);
 
 std::string random_hex(size_t bytes);                            // two digits a byte
 inline std::string random_token_16() { return random_hex(16); }  // for challenges and sessions
-std::string new_uuid_v4();                                       // "cg1-" and a random UUID
+std::string random_uuid();                                       // version 4
+inline std::string new_uuid_v4() { return "cg1-" + random_uuid(); }
+bool is_uuid(std::string_view text);  // of any version, in lower case
 
 }  // namespace common

@@ -28,6 +28,13 @@ SystemVersion system_version() {
     return {common::env_text_value(release, "VERSION_ID"), system.release, system.machine};
 }
 
+std::string short_host_name() {
+    utsname system{};
+    ::uname(&system);
+    const std::string_view name = system.nodename;
+    return std::string(name.substr(0, name.find('.')));
+}
+
 std::optional<std::string> time_zone(const Environment& environment) {
     std::error_code error;
     std::string name = environment.get_or("TZ", "");

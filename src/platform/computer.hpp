@@ -20,6 +20,7 @@ struct SystemVersion {
     std::string machine;                      // "x86_64"
 };
 SystemVersion system_version();
+std::string short_host_name();  // "ann-laptop", without its domain
 
 std::optional<std::string> time_zone(const Environment& environment);     // "Europe/Berlin"
 int64_t utc_offset_seconds(common::WallTime time);                        // east of Greenwich positive

@@ -29,6 +29,10 @@ TEST(Digest, MakesRandomIdentifiers) {
     EXPECT_NE(random_token_16(), random_token_16());
     const std::regex form("cg1-[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}");
     for (int i = 0; i < 50; ++i) EXPECT_TRUE(std::regex_match(new_uuid_v4(), form));
+    const std::string uuid = random_uuid();
+    EXPECT_TRUE(is_uuid(uuid));
+    for (const std::string& wrong : {uuid + "0", "A" + uuid.substr(1), "-" + uuid.substr(0, 35)})
+        EXPECT_FALSE(is_uuid(wrong));
 }
 
 }  // namespace
