@@ -25,12 +25,41 @@
     return request;
   }
 
+  // A page may begin several downloads at once, but WebKit gives up the one that it still decides about when the next
+  // begins. So they take turns, and the one that was given up begins anew.
+  const waitingDownloads = [];
+  let decidesDownload = false;
+  let undecided;
+  function mayDownload(url, name) {
+    const download = { request: new Request(url), name }; // keeps what the page has made, even if it revokes it
+    if (decidesDownload) {
+      if (undecided) waitingDownloads.unshift(undecided);
+      undecided = undefined;
+      waitingDownloads.push(download);
+      return false;
+    }
+    decidesDownload = true;
+    undecided = download;
+    const goOn = () => {
+      decidesDownload = false;
+      undecided = undefined;
+      const next = waitingDownloads.shift();
+      if (next) Object.assign(document.createElement("a"), { href: next.request.url, download: next.name }).click();
+    };
+    setTimeout(() => (post("page/after-decision").onloadend = goOn)); // the program answers in order
+    return true;
+  }
+
   // The program decides which addresses the window shows. Refused later, another page would have ended all requests of
   // this one, and another view within this page would be shown all the same.
   if (self === top)
     window.navigation?.addEventListener("navigate", (event) => {
       const { url } = event.destination;
-      if (!event.cancelable || url === location.href || typeof event.downloadRequest === "string") return;
+      if (typeof event.downloadRequest === "string") {
+        if (!mayDownload(url, event.downloadRequest)) event.preventDefault();
+        return;
+      }
+      if (!event.cancelable || url === location.href) return;
       if (post("page/may-show", url, false).response !== "true") event.preventDefault();
     });
 
