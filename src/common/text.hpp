@@ -1,6 +1,7 @@
 #pragma once
 // Texts are UTF-8. Blanks are Unicode's, also where a text is trimmed or split; limits count characters, not bytes.
 
+#include <concepts>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -29,6 +30,10 @@ std::string_view trim_end(std::string_view text);
 std::vector<std::string_view> words(std::string_view text);  // what stands between blanks
 std::vector<std::string_view> lines(std::string_view text);  // without "\n" or "\r\n", and without an empty last one
 std::vector<std::string_view> split(std::string_view text, char separator);
+// A loop over the parts of a temporary text would read what is gone.
+void words(std::same_as<std::string> auto&& text) = delete;
+void lines(std::same_as<std::string> auto&& text) = delete;
+void split(std::same_as<std::string> auto&& text, char separator) = delete;
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string text, std::string_view from, std::string_view to);
 

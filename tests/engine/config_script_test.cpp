@@ -20,7 +20,7 @@ protected:
         while [ -e wait ]; do sleep 0.01; done
         . ./answer)");
 
-    size_t runs() { return common::lines(read(checkout / "runs")).size(); }
+    size_t runs() { return std::ranges::count(read(checkout / "runs"), '\n'); }
 };
 
 TEST_F(ConfigScriptTest, EqualQuestionsAtOnceStartOneProcess) {

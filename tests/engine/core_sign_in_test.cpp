@@ -24,7 +24,7 @@ protected:
                       "echo \"$CODEX_HOME $*\" >>" + calls.native() + "; test -e " + signed_in.native());
         write_checkout(layout.engine_dir() / "kestrel", "echo /core/codex");
     }
-    size_t count_calls() { return common::lines(read(calls)).size(); }
+    size_t count_calls() { return std::ranges::count(read(calls), '\n'); }
     bool becomes(const std::string& text) {
         return becomes_true([&] { return text_of(sign_in.cached_core_sign_in()) == text; });
     }

@@ -207,7 +207,7 @@ TEST_F(LaunchTest, ACoreThatDoesNotComeBackIsTriedLessOften) {
     set_status("offline", "connected");
     const std::string log = log_of([&] {
         launch.launch_packaged_engine({});
-        look_until([&] { return common::words(runs()).size() >= 2 * 28; });
+        look_until([&] { return std::ranges::count(runs(), ' ') >= 2 * 28; });
         EXPECT_EQ(status(), "core-only: the core is not running; starting it again");
         set_status("online", "reconnecting");
         look_until([&] { return status() == "agent-connecting: relay reconnecting"; });

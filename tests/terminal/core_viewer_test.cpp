@@ -42,7 +42,7 @@ TEST_F(CoreViewerTest, ShowsTheCoreAndTypesIntoIt) {
     // A worker has a viewer of its own.
     tmux(own_socket, {"new-session", "-d", "-s", worker, "bash", "--norc"});
     EXPECT_EQ(attach(R"(,"session":")" + worker + "\""), "3");
-    EXPECT_TRUE(becomes_true([&] { return common::lines(clients()).size() == 2; }));
+    EXPECT_TRUE(becomes_true([&] { return std::ranges::count(clients(), '\n') == 2; }));
 }
 
 TEST_F(CoreViewerTest, ShowsACoreThatRunsElsewhere) {
