@@ -1,11 +1,6 @@
 #include "health/diagnostics.hpp"
 
 #include <algorithm>
-#include <atomic>
-#include <condition_variable>
-#include <map>
-#include <memory>
-#include <mutex>
 
 #include "common/bug.hpp"
 #include "common/print.hpp"
@@ -24,20 +19,22 @@ using common::Json;
 
 constexpr std::string_view stage_names[] = {"launch", "core", "connect"};
 constexpr const char* log_name = "log_slice";
+constexpr const char* permission_name = "send_logs";
 
-// Whether the log may be shown is asked beside all else, as it may take long to find out.
-Source log_source(const Diagnostics& diagnostics, std::string journey_id,
-                  std::shared_ptr<std::atomic<bool>> is_allowed) {
+bool may_show_log(engine::Engine& engine) {
+    return read_feedback_preferences(engine.workspace.resolve_workspace_cached()).send_logs;
+}
+
+Source log_source(const Diagnostics& diagnostics, const std::string& journey_id) {
     return {log_name,
-            [&engine = diagnostics.engine, &redaction = diagnostics.redaction, journey_id = std::move(journey_id),
-             is_allowed = std::move(is_allowed)](auto) -> Json {
-                if (!read_feedback_preferences(engine.workspace.resolve_workspace_cached()).send_logs) return {};
-                *is_allowed = true;
+            [&engine = diagnostics.engine, &redaction = diagnostics.redaction, journey_id](auto) -> Json {
+                if (!may_show_log(engine)) return {};
                 const platform::Folders& folders = engine.host.folders;
                 logging::LogSlice slice =
                     logging::read_log_slice(redaction, logging::log_folder(folders), journey_id, folders.home_dir());
                 return Json::Object{{"kind", std::move(slice.kind)}, {"text", std::move(slice.text)}};
-            }};
+            },
+            journey_id};
 }
 
 using Redact = std::function<std::string(const std::string&)>;
@@ -58,52 +55,56 @@ void redact_texts(Json& value, const Redact& redact) {
 
 }  // namespace
 
-Findings ask_sources(common::Tasks& tasks, common::Clock& clock, const std::vector<Source>& sources,
-                     common::Duration limit, std::stop_token stop) {
-    // A late source may still answer when nobody listens any more.
-    struct Answers {
-        std::mutex mutex;
-        std::condition_variable_any changed;
-        std::map<std::string, Json> facts;
-        size_t awaited = 0;
-    };
-    const auto answers = std::make_shared<Answers>();
+Findings Inquiry::ask(common::Tasks& tasks, common::Clock& clock, const std::vector<Source>& sources,
+                      common::Duration limit, std::stop_token stop) {
     const common::TimeLimit time(clock, limit, std::move(stop));
-    std::unique_lock lock(answers->mutex);
+    std::unique_lock lock(mutex_);
+    std::vector<std::shared_ptr<const Look>> looks;
     for (const Source& source : sources) {
-        answers->awaited += tasks.run("diag-" + source.name, [answers, source, stop = time.token()](auto) {
-            std::optional<Json> fact;
-            common::guarded([&] { fact = source.look(stop); });
-            std::scoped_lock lock(answers->mutex);
-            // Who was told to stop may know only half.
-            if (fact && !stop.stop_requested()) answers->facts.emplace(source.name, *std::move(fact));
-            --answers->awaited;
-            answers->changed.notify_all();
-        });
+        std::shared_ptr<Look>& look = under_way_[{source.name, source.subject}];
+        if (!look) {
+            look = std::make_shared<Look>();
+            const auto work = [self = shared_from_this(), look, source, &clock, limit](std::stop_token stop) {
+                const common::TimeLimit time(clock, limit, std::move(stop));
+                std::optional<Json> fact;
+                common::guarded([&] { fact = source.look(time.token()); });
+                std::scoped_lock lock(self->mutex_);
+                // Who was told to stop may know only half.
+                if (!time.token().stop_requested()) look->fact = std::move(fact);
+                look->has_ended = true;
+                self->under_way_.erase({source.name, source.subject});
+                self->changed_.notify_all();
+            };
+            look->has_ended = !tasks.run("diag-" + source.name, work);
+        }
+        looks.push_back(look);
     }
-    answers->changed.wait(lock, time.token(), [&] { return answers->awaited == 0; });
+    changed_.wait(lock, time.token(), [&] { return std::ranges::all_of(looks, &Look::has_ended); });
 
     Findings findings;
-    for (const Source& source : sources) {
-        const auto found = answers->facts.find(source.name);
-        if (found == answers->facts.end())
-            findings.late.push_back(source.name);
+    for (size_t i = 0; i < sources.size(); ++i) {
+        if (looks[i]->fact)
+            findings.facts.append(sources[i].name, *looks[i]->fact);
         else
-            findings.facts.append(source.name, std::move(found->second));
+            findings.late.push_back(sources[i].name);
     }
     return findings;
 }
 
-Json Diagnostics::report(std::string journey_id, Stage stage, std::stop_token stop) const {
-    const auto may_show_log = std::make_shared<std::atomic<bool>>(false);
+Json Diagnostics::report(const std::string& journey_id, Stage stage, std::stop_token stop) const {
     std::vector<Source> sources = diagnostic_sources(*this, stage);
-    sources.push_back(log_source(*this, std::move(journey_id), may_show_log));
-    auto [facts, late] = ask_sources(engine.tasks, engine.host.clock, sources, 10s, stop);
-    const bool log_is_allowed = *may_show_log;
+    // Asked beside all else, as it may take long to find out.
+    sources.push_back({permission_name, [&engine = engine](auto) -> Json { return may_show_log(engine); }});
+    sources.push_back(log_source(*this, journey_id));
+    auto [facts, late] = inquiry->ask(engine.tasks, engine.host.clock, sources, 10s, stop);
 
+    const Json* permission = facts.find(permission_name);
+    const bool log_is_allowed = permission && *permission == Json(true);
     const Json* found = facts.find(log_name);
     const Json log = found ? *found : Json();
+    facts.remove(permission_name);
     facts.remove(log_name);
+    std::erase(late, permission_name);
     if (!log_is_allowed) std::erase(late, log_name);
     if (!late.empty() && !stop.stop_requested())
         common::print_error("diagnostics: report partial, timed out: " + common::join(late, ","));

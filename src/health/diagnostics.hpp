@@ -3,9 +3,15 @@
 // opens no door. Its facts come from sources that look side by side. Whatever hangs on this computer, the answer is
 // there after ten seconds, and says what is missing. Any thread may call.
 
+#include <condition_variable>
 #include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
 #include <stop_token>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "commands/table.hpp"
@@ -26,17 +32,33 @@ enum class Stage { launch, core, connect };  // what is about to happen, and so 
 struct Source {
     std::string name;
     std::function<common::Json(std::stop_token)> look;
+    std::string subject = {};  // what the facts are about, where reports ask about different things
 };
 
 struct Findings {
     common::Json::Object facts;     // by the names of their sources
     std::vector<std::string> late;  // the sources without an answer
 };
-Findings ask_sources(common::Tasks& tasks, common::Clock& clock, const std::vector<Source>& sources,
-                     common::Duration limit, std::stop_token stop);
+
+// Who asks a source that still looks for somebody else shares its answer. So one that hangs holds one thread, however
+// often it is asked. A late one may still answer when nobody listens any more.
+class Inquiry : public std::enable_shared_from_this<Inquiry> {
+public:
+    Findings ask(common::Tasks& tasks, common::Clock& clock, const std::vector<Source>& sources, common::Duration limit,
+                 std::stop_token stop);
+
+private:
+    struct Look {
+        bool has_ended = false;
+        std::optional<common::Json> fact = {};
+    };
+    std::mutex mutex_;
+    std::condition_variable_any changed_;
+    std::map<std::pair<std::string, std::string>, std::shared_ptr<Look>> under_way_;  // by name and subject
+};
 
 struct Diagnostics {
-    common::Json report(std::string journey_id, Stage stage, std::stop_token stop) const;
+    common::Json report(const std::string& journey_id, Stage stage, std::stop_token stop) const;
 
     engine::Engine& engine;
     const logging::Redaction& redaction;
@@ -46,6 +68,7 @@ struct Diagnostics {
     // What only others can tell; null as long as nobody does.
     std::function<common::Json(std::stop_token)> permissions = [](auto) { return common::Json(); };
     std::function<common::Json(std::stop_token)> chrome = [](auto) { return common::Json(); };
+    std::shared_ptr<Inquiry> inquiry = std::make_shared<Inquiry>();
 };
 
 void add_diagnostics_commands(commands::Table& table, const Diagnostics& diagnostics);

@@ -19,8 +19,9 @@ protected:
             if (source.name == name) return common::write_json(common::sorted(source.look({})));
         return "no such source";
     }
-    Findings ask(const std::vector<Source>& sources) { return ask_sources(tasks, host.clock, sources, 10s, {}); }
+    Findings ask(const std::vector<Source>& sources) { return inquiry->ask(tasks, host.clock, sources, 10s, {}); }
 
+    const std::shared_ptr<Inquiry> inquiry = std::make_shared<Inquiry>();
     const logging::Redaction redaction{"wyfc_"};
     const Diagnostics diagnostics{.engine = engine, .redaction = redaction, .version = "1.2.3", .home_variants = {}};
     const std::filesystem::path data = layout.data_dir();
@@ -46,6 +47,25 @@ TEST_F(DiagnosticsTest, WaitsForNobodyWhoHangsOrBreaks) {
     host.clock.advance(10s);
     EXPECT_EQ(late.get(), std::vector<std::string>{"stuck"});
     stopped.get_future().wait();
+}
+
+TEST_F(DiagnosticsTest, AsksNobodyAgainWhoStillLooks) {
+    std::promise<void> go_on;
+    std::atomic<int> count = 0;
+    const Source stuck{"stuck", [&](auto) {
+                           if (++count == 1) go_on.get_future().wait();
+                           return Json(count.load());
+                       }};
+    const auto ask_until_late = [&] {
+        auto late = std::async([&] { return ask({stuck}).late; });
+        while (late.wait_for(1ms) != std::future_status::ready) host.clock.advance(10s);
+        return late.get();
+    };
+    for (int report = 0; report < 3; ++report) EXPECT_EQ(ask_until_late(), std::vector<std::string>{"stuck"});
+    EXPECT_EQ(count, 1);
+    go_on.set_value();
+    EXPECT_TRUE(becomes_true([&] { return ask({stuck}).late.empty(); }));
+    EXPECT_EQ(count, 2);
 }
 
 TEST_F(DiagnosticsTest, KnowsWhoHoldsTheInstallLock) {
