@@ -57,7 +57,12 @@ uint64_t size_of(const Path& path) {
 void rotate(const Path& path) { ::rename(path.c_str(), (path.native() + ".1").c_str()); }
 
 Result<Descriptor> open_log(const Path& path) {
-    Descriptor file(::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600));
+    const auto open = [&] { return Descriptor(::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600)); };
+    Descriptor file = open();
+    if (!file && errno == EACCES) {  // root's, who has started the program once
+        rotate(path);
+        file = open();
+    }
     if (!file) return platform::system_failure("open " + path.native(), errno);
     return file;
 }

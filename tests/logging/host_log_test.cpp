@@ -61,6 +61,20 @@ void print_raw(std::string_view bytes) {
     for (int unread = 1; unread > 0;) ::ioctl(STDOUT_FILENO, FIONREAD, &unread);  // the next bytes come in another read
 }
 
+TEST_F(HostLogTest, BeginsAnewWhereRootHasLeftALog) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can leave one";
+    std::filesystem::create_directories(file.parent_path());
+    ASSERT_TRUE(platform::write_file_atomic(file, "root's\n"));
+    constexpr uid_t nobody = 65534;
+    for (const auto& entry : {folder.path(), folder / "Tessel", file.parent_path()})
+        ASSERT_EQ(::chown(entry.c_str(), nobody, nobody), 0);
+    ASSERT_EQ(::seteuid(nobody), 0);
+    const auto lines = lines_of([](HostLog&) { common::print_output("hello"); });
+    ASSERT_EQ(::seteuid(0), 0);
+    EXPECT_EQ(lines, std::vector<std::string>{"[stdout] hello"});
+    EXPECT_EQ(read(former), "root's\n");
+}
+
 TEST_F(HostLogTest, KeepsWhatIsPrinted) {
     std::string flushed;
     const auto lines = lines_of([&](HostLog& log) {
