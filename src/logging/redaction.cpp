@@ -282,6 +282,14 @@ constexpr char passwords_elsewhere[] =
 // Of the host log, when the value stands on the line below its name.
 constexpr char line_head[] = R"((?:\[[0-9TZ:.-]+\] \[[a-z]+\] +)?)";
 
+// A password as a part of an address: twenty letters and digits on end, and not letters alone.
+std::string random_part() {
+    std::vector<std::string> patterns;
+    for (int letters = 0; letters < 20; ++letters)
+        patterns.push_back(fmt::format("[A-Za-z]{{{}}}[0-9][A-Za-z0-9]{{{},}}", letters, 19 - letters));
+    return "[A-Za-z0-9_-]*?(?:" + common::join(patterns, "|") + "|[A-Za-z]{20,}[0-9])";
+}
+
 std::string any_of(const std::vector<std::string>& texts) {
     std::vector<std::string> patterns;
     for (const std::string& text : texts) patterns.push_back(re2::RE2::QuoteMeta(text));
@@ -340,7 +348,14 @@ struct Redaction::Rules {
                "[REDACTED]", true},
               {R"(\b(?:)" + any_of(token_prefixes) + R"()[A-Za-z0-9=_-]+)", "[REDACTED]"},
               {R"(\beyJ[A-Za-z0-9_-]+\.[A-Za-z0-9_-]+\.[A-Za-z0-9_-]+)", "[REDACTED JWT]"},
+              {R"((?i)(\bcurl (?:[^\n|;]*? )?(?:-[a-z]*u|--(?:proxy-)?user)[ =]*))"
+               R"((?:"[^"\n]*"|'[^'\n]*'|[^\s:]+:[^\s]+))",
+               "[REDACTED]", true},
+              {with_unicode_classes("(https?://[^\\s?#]*?/)" + random_part() + "[^\\s?#\"'<>),;]*"), "[REDACTED]",
+               true},
               {with_unicode_classes(R"((https?://[^\s?#]+)[?#][^\s]*)"), "[REDACTED QUERY]", true},
+              // A shell's prompt: "ann@host:~/src$" or "[ann@host src]$".
+              {with_unicode_classes(R"([\w.-]+@[\w.-]+:[~/][^\s$#]*[$#]|\[[\w.-]+@[\w.-]+ [^\]\n]+\][$#])"), "[USER]$"},
               {with_unicode_classes(R"((?i)\b(handle[\s]*[:=][\s]*)([^\s,;}]+))"), "agent-", true, 2},
               {with_unicode_classes(R"([\w.%+-]+(?:@|%40)[\w.-]+\.[\pL]{2,})"), "[EMAIL]"},
               {R"((?:@|%40)[A-Za-z0-9._=/+\-]+(?::|%3[Aa])[A-Za-z0-9.\-]+(?::\d+)?)", "@agent-", false, 0},
@@ -357,7 +372,7 @@ struct Redaction::Rules {
     }
 
     const Rule colours;
-    const Rule list[11];
+    const Rule list[14];
     const Rule of_crashes[3];
 };
 

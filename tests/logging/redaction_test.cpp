@@ -73,6 +73,15 @@ TEST(RedactDiagnosticsText, HidesCredentialsAndPeople) {
         {"Enter the API key:\n[2026-01-02T03:04:05.678Z] [stdout] abc next",
          "Enter the API key:\n[2026-01-02T03:04:05.678Z] [stdout] [REDACTED] next"},
         {"/home/ann/x /data/home/ann/y /media/bob/z", "~/x ~/y /media/[USER]/z"},
+        {"curl -su ann:pw https://h.org/x-u:80; curl --user 'ann:p w' h.org",
+         "curl -su [REDACTED] https://h.org/x-u:80; curl --user [REDACTED] h.org"},
+        {"curl -o a h.org | sort -u names; docker run -u 1000:1000 x",
+         "curl -o a h.org | sort -u names; docker run -u 1000:1000 x"},
+        {"to https://h.org/hooks/T0/abcdefghijkLMNOPQ5rs/send, https://h.org/x",
+         "to https://h.org/hooks/T0/[REDACTED], https://h.org/x"},
+        {"see https://h.org/how-to-install-2-programs/internationalization/2026-01-02",
+         "see https://h.org/how-to-install-2-programs/internationalization/2026-01-02"},
+        {"ann@host:~$ make\n[ann@host src]$ ls\nroot@host:/etc# ls", "[USER]$ make\n[USER]$ ls\n[USER]$ ls"},
     };
     for (const auto& [text, redacted] : cases) {
         const std::vector<std::string> home = {"/home/ann", "/data/home/ann"};
