@@ -2,6 +2,7 @@
 
 #include <gtk/gtk.h>
 
+#include "../common/bus_service.hpp"
 #include "gtk_shell_fixture.hpp"
 
 namespace {
@@ -9,22 +10,6 @@ namespace {
 // The desktop's tray: it learns of icons and asks for them as a panel does.
 class DesktopTray {
 public:
-    DesktopTray() {
-        char* address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
-        constexpr auto flags = static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
-                                                                 G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
-        bus_ = g_dbus_connection_new_for_address_sync(address, flags, nullptr, nullptr, nullptr);
-        g_free(address);
-        g_dbus_connection_add_filter(bus_, answer, this, nullptr);
-        call("org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus.RequestName",
-             "('org.kde.StatusNotifierWatcher', uint32 0)");
-        item_ = items_.pop();
-    }
-    ~DesktopTray() {
-        g_dbus_connection_close_sync(bus_, nullptr, nullptr);
-        g_object_unref(bus_);
-    }
-
     // The item's answer as a text.
     std::string ask_item(const std::string& path, const std::string& method, const char* arguments) {
         return call(item_.c_str(), "/StatusNotifierItem" + path, method, arguments);
@@ -34,9 +19,9 @@ private:
     std::string call(const char* name, const std::string& path, const std::string& method, const char* arguments) {
         const size_t end = method.rfind('.');
         GError* error = nullptr;
-        GVariant* answer = g_dbus_connection_call_sync(bus_, name, path.c_str(), method.substr(0, end).c_str(),
-                                                       method.substr(end + 1).c_str(), g_variant_new_parsed(arguments),
-                                                       nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, &error);
+        GVariant* answer = g_dbus_connection_call_sync(
+            watcher_.connection(), name, path.c_str(), method.substr(0, end).c_str(), method.substr(end + 1).c_str(),
+            g_variant_new_parsed(arguments), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, &error);
         char* text = answer ? g_variant_print(answer, FALSE) : g_strdup(error->message);
         const std::string result = text;
         g_free(text);
@@ -45,25 +30,16 @@ private:
         return result;
     }
 
-    static GDBusMessage* answer(GDBusConnection* bus, GDBusMessage* message, gboolean is_incoming, gpointer self) {
-        if (!is_incoming || g_dbus_message_get_message_type(message) != G_DBUS_MESSAGE_TYPE_METHOD_CALL) return message;
-        GDBusMessage* reply = g_dbus_message_new_method_reply(message);
-        if (std::string_view(g_dbus_message_get_member(message)) == "Get") {
-            g_dbus_message_set_body(reply, g_variant_new_parsed("(<true>,)"));
-        } else {
-            const char* name = nullptr;
-            g_variant_get(g_dbus_message_get_body(message), "(&s)", &name);
-            static_cast<DesktopTray*>(self)->items_.push(name);
-        }
-        g_dbus_connection_send_message(bus, reply, G_DBUS_SEND_MESSAGE_FLAGS_NONE, nullptr, nullptr);
-        g_object_unref(reply);
-        g_object_unref(message);
-        return nullptr;
-    }
-
-    GDBusConnection* bus_;
     Queue<std::string> items_;
-    std::string item_;
+    BusService watcher_{"org.kde.StatusNotifierWatcher",
+                        [this](const std::string& method, GVariant* arguments) -> std::string {
+                            if (method == "Get") return "(<true>,)";
+                            const char* name = nullptr;
+                            g_variant_get(arguments, "(&s)", &name);
+                            items_.push(name);
+                            return "()";
+                        }};
+    const std::string item_ = items_.pop();
 };
 
 TEST_F(GtkShell, HasAnIconWithAMenuInEveryTray) {

@@ -10,6 +10,7 @@
 #include <mutex>
 #include <thread>
 
+#include "../common/bus_service.hpp"
 #include "../common/temporary_folder.hpp"
 #include "platform/files.hpp"
 #include "platform/login_session.hpp"
@@ -30,25 +31,19 @@ using namespace std::chrono_literals;
 // A desktop's service on the session bus. It records the calls and gives every one the same answer.
 class Service {
 public:
-    Service(const char* name, const char* answer) : answer_(answer) {
-        char* address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
-        constexpr auto flags = static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
-                                                                 G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
-        bus_ = g_dbus_connection_new_for_address_sync(address, flags, nullptr, nullptr, nullptr);
-        g_free(address);
-        g_dbus_connection_add_filter(bus_, filter, this, nullptr);
-        g_variant_unref(g_dbus_connection_call_sync(
-            bus_, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "RequestName",
-            g_variant_new("(su)", name, 0), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr));
-    }
-    ~Service() {
-        g_dbus_connection_close_sync(bus_, nullptr, nullptr);
-        g_object_unref(bus_);
-    }
+    Service(const char* name, const char* answer)
+        : bus_(name, [this, answer](const std::string& method, GVariant* arguments) {
+              char* text = arguments ? g_variant_print(arguments, FALSE) : g_strdup("");
+              std::scoped_lock lock(mutex_);
+              last_call_ = method + text;
+              g_free(text);
+              return answer;
+          }) {}
 
     void tell(const char* signal, const char* arguments) {
-        g_dbus_connection_emit_signal(bus_, nullptr, "/org/freedesktop/Notifications", "org.freedesktop.Notifications",
-                                      signal, g_variant_new_parsed(arguments), nullptr);
+        g_dbus_connection_emit_signal(bus_.connection(), nullptr, "/org/freedesktop/Notifications",
+                                      "org.freedesktop.Notifications", signal, g_variant_new_parsed(arguments),
+                                      nullptr);
     }
     std::string last_call() {
         std::scoped_lock lock(mutex_);
@@ -56,28 +51,9 @@ public:
     }
 
 private:
-    static GDBusMessage* filter(GDBusConnection* bus, GDBusMessage* message, gboolean is_incoming, gpointer service) {
-        if (!is_incoming || g_dbus_message_get_message_type(message) != G_DBUS_MESSAGE_TYPE_METHOD_CALL) return message;
-        Service& self = *static_cast<Service*>(service);
-        GVariant* arguments = g_dbus_message_get_body(message);
-        char* text = arguments ? g_variant_print(arguments, FALSE) : g_strdup("");
-        {
-            std::scoped_lock lock(self.mutex_);
-            self.last_call_ = std::string(g_dbus_message_get_member(message)) + text;
-        }
-        g_free(text);
-        GDBusMessage* reply = g_dbus_message_new_method_reply(message);
-        g_dbus_message_set_body(reply, g_variant_new_parsed(self.answer_));
-        g_dbus_connection_send_message(bus, reply, G_DBUS_SEND_MESSAGE_FLAGS_NONE, nullptr, nullptr);
-        g_object_unref(reply);
-        g_object_unref(message);
-        return nullptr;
-    }
-
-    const char* const answer_;
-    GDBusConnection* bus_;
     std::mutex mutex_;
     std::string last_call_;
+    BusService bus_;
 };
 
 // A session bus of the tests' own, and a program that opens every web page and folder: it writes down its arguments.
