@@ -27,7 +27,8 @@ common::Result<platform::Command> Scripts::command(const Question& question) {
     if (!script) return fail(question.script.native() + " not bundled", common::ErrorKind::not_found);
     platform::Command command{.program = interpreter(*script),
                               .arguments = {*script},
-                              .environment = {{"PATH", layout_.engine_path_env()}},
+                              // The machine's own Python would leave compiled files in the packaged engine.
+                              .environment = {{"PATH", layout_.engine_path_env()}, {"PYTHONDONTWRITEBYTECODE", "1"}},
                               .folder = question.folder,
                               .input = question.input};
     std::ranges::copy(question.arguments, std::back_inserter(command.arguments));
