@@ -67,7 +67,11 @@
     new Promise((resolve, reject) => {
       const isBytes = args instanceof ArrayBuffer || ArrayBuffer.isView(args);
       const request = post(encodeURIComponent(name), isBytes ? args : JSON.stringify(args));
-      request.onload = () => (request.status === 200 ? resolve : reject)(JSON.parse(request.response));
+      const download = undecided;
+      request.onload = () => {
+        if (download === undecided) undecided = undefined; // the program has decided before it answered
+        (request.status === 200 ? resolve : reject)(JSON.parse(request.response));
+      };
       request.onerror = () => reject("the program does not answer");
     });
 
