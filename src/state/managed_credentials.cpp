@@ -67,7 +67,7 @@ void push_outbox_op(Json::Object& document, const OutboxRecord& record) {
         return older["logicalOpId"] == record.logical_op_id ||
                (is_activation && waits_for_activation(older["kind"].text_or(""), older["state"].text_or("")));
     });
-    outbox->push_back(common::encode(record));
+    outbox->push_back(common::sorted(common::encode(record)));
     constexpr size_t most = 10;
     if (outbox->size() > most) outbox->erase(outbox->begin(), outbox->end() - most);
 }

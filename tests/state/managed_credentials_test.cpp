@@ -26,6 +26,7 @@ TEST_F(ManagedCredentialsTest, HasTheVoiceKeyRevokedAtASignOut) {
     EXPECT_EQ(operation["generation"], "cg1-1");
     EXPECT_EQ(operation["commitRevision"], 7);
     EXPECT_EQ(document()["x"], 1);
+    EXPECT_EQ(read(file), common::write_json_pretty(document()) + "\n");  // all members in the alphabet's order
 
     EXPECT_EQ(quarantine_managed_credentials(folder.path(), host.clock).value_or("failed"), std::nullopt);
     EXPECT_EQ(document()["sessionRevision"], 2);
