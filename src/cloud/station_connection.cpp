@@ -57,6 +57,11 @@ std::string quote_proxy_argument(std::string_view text) {
     return quoted + "\"";
 }
 
+// "ssh: No such file or directory (os error 2)"
+common::Failure not_run(const std::string& program, const common::Error& error) {
+    return fail(program + ": " + common::replace_all(error.text, "spawn failed: ", ""), error.kind);
+}
+
 }  // namespace
 
 std::string describe(const platform::Exit& exit) {
@@ -79,7 +84,7 @@ Result<std::string> StationConnection::public_key(std::stop_token stop) {
                                        .arguments = {"-q", "-t", "ed25519", "-N", "", "-C", comment, "-f", key},
                                        .environment = {{"PATH", engine_.layout.engine_path_env()}}},
                                       stop);
-        if (!made) return fail("ssh-keygen: " + made.error().text, made.error().kind);
+        if (!made) return not_run("ssh-keygen", made.error());
         if (!made->exit.success())
             return fail("ssh-keygen failed: " + std::string(common::trim(common::to_utf8(made->error))));
         common::print_error("cloud-terminal: minted device key at " + key.native());
@@ -131,8 +136,7 @@ Result<platform::Output> StationConnection::run(const StationTarget& target, con
     prepared.command.input = command.input;
     auto output = platform::run_with_timeout(engine_.host.children, engine_.host.clock, prepared.command, command.limit,
                                              std::move(stop));
-    if (!output && output.error().kind != common::ErrorKind::timed_out)
-        return fail("ssh: " + output.error().text, output.error().kind);
+    if (!output && output.error().kind != common::ErrorKind::timed_out) return not_run("ssh", output.error());
     return output;
 }
 
