@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "cloud/sign_in.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
@@ -31,13 +32,6 @@ std::optional<std::string> matrix_user_server(std::string_view user) {
     return std::string(user.substr(colon + 1));
 }
 
-bool is_link_code(std::string_view text) {
-    const auto fits = [](char c) {
-        return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_' || c == '-';
-    };
-    return text.size() >= 32 && text.size() <= 64 && std::ranges::all_of(text, fits);
-}
-
 // What the log may say of it; fails with what is wrong.
 Result<std::string> describe_login_link(const Url& link) {
     if (link.host != "login") return common::fail("unknown host");
@@ -56,7 +50,7 @@ Result<std::string> describe_login_link(const Url& link) {
     const bool has_expiry = expiry.size() <= 16 && !expiry.starts_with('+') && common::parse_unsigned(expiry);
     return "homeserver=" + *homeserver + " user_server=" + *user_server +
            " token_len=" + std::to_string(given["token"].size()) +
-           " cloud_code=" + (is_link_code(given["cloudCode"]) ? "yes" : "no") +
+           " cloud_code=" + (cloud::is_valid_link_code(given["cloudCode"]) ? "yes" : "no") +
            " exp=" + (has_expiry ? std::to_string(*common::parse_unsigned(expiry)) : "none");
 }
 

@@ -23,11 +23,6 @@ using common::fail, common::Json, common::Result;
 const std::string handoff_path = "/kestrel-cli-login";
 const std::string another_account = "the browser is signed in to another cloud account";
 
-bool is_valid_link_code(std::string_view text) {
-    return text.size() >= 32 && text.size() <= 64 &&
-           std::ranges::all_of(text, [](unsigned char c) { return std::isalnum(c) || c == '-' || c == '_'; });
-}
-
 // None without all of them. What came instead may be a token, so nobody is told.
 std::optional<CloudSessionGrant> read_grant(const Json& json) {
     const std::string *const token = json["token"].as_text(), *const user_id = json["userId"].as_text(),
@@ -60,6 +55,13 @@ Posted check_handoff_body(const std::string& body, const std::string& challenge)
 }
 
 }  // namespace
+
+bool is_valid_link_code(std::string_view text) {
+    const auto fits = [](char c) {
+        return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_' || c == '-';
+    };
+    return text.size() >= 32 && text.size() <= 64 && std::ranges::all_of(text, fits);
+}
 
 Result<std::string> SignIn::cloud_login_start(const std::optional<std::string>& expected_user_id,
                                               std::stop_token stop) {

@@ -15,6 +15,9 @@ struct CloudSessionGrant {
     std::string challenge;  // that it answers
 };
 
+// Whether it looks like the code that stands for a sign-in until somebody redeems it.
+bool is_valid_link_code(std::string_view text);
+
 class SignIn {
 public:
     SignIn(engine::Engine& engine, engine::AgentControl& agent, Session& session, OwnerGate& gate)
