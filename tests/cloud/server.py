@@ -114,6 +114,8 @@ def own_answer(came):
         return {"status": 204}
     elif re.fullmatch(r"(PUT|POST) /api/v1/kestrel/instances(/[-a-z0-9]+/cloud-key)?", request) and token:
         return {"body": {}}
+    if request.partition(" ")[2].startswith("/api/") and token != "Bearer T":
+        return {"status": 401, "body": {"error": "not signed in"}}
     return {"status": 404, "body": {"error": "not found"}}
 
 
