@@ -91,7 +91,7 @@ Result<CloudSessionGrant> SignIn::wait_for_grant(const std::string& base,
     };
 
     const auto take_code = [&](const std::string& code) -> net::Judgement {
-        outcome = redeem_handoff_code(base, code, challenge, limit.token());
+        outcome = redeem_handoff_code(base, code, challenge, stop);
         if (!outcome) {
             common::print_error("cloud-login: hand-off code NOT redeemed: " + outcome.error().text);
             outcome = fail("sign-in timed out");  // unless he tries again in time

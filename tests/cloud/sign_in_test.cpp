@@ -112,6 +112,19 @@ TEST_F(SignInTest, RefusesAnotherAccountAndLateOnes) {
     EXPECT_EQ(outcome.get(), "!sign-in timed out");
 }
 
+TEST_F(SignInTest, TakesACodeThatComesAtTheLastMoment) {
+    auto outcome = begin("cloud_login_start");
+    const std::string challenge = parameter("challenge");
+    server.answers({{"POST /api/auth/cli-login/redeem", Json::Object{{"delay", 0.5}, {"body", grant(challenge)}}}});
+    host.clock.advance(299s);
+    auto page =
+        std::async(std::launch::async, [&] { return browse("GET", "?code=" + code + "&challenge=" + challenge); });
+    EXPECT_TRUE(becomes_true([&] { return !server.requests().empty(); }));
+    host.clock.advance(1s);
+    EXPECT_EQ(page.get(), "200 Signed in");
+    EXPECT_EQ(outcome.get(), "\"u1\"");
+}
+
 TEST_F(SignInTest, TellsTheEngineOnlyOfItsOwnersAccount) {
     write_checkout(layout.engine_dir() / "kestrel", "");
     write(folder / "where", folder / "settings");
