@@ -293,6 +293,14 @@ void GtkShell::watch_page(const WindowSpec& spec, WebKitWebView* page) {
             }
             return FALSE;  // WebKit goes on by itself
         });
+    // WebKit may leave out the page when only a part is drawn. Without a compositor, a hole would stay under each menu.
+    connect(page, "draw", [](GtkWidget* page, cairo_t* drawing) -> gboolean {
+        GdkRectangle part;
+        gdk_cairo_get_clip_rectangle(drawing, &part);
+        if (part.width < gtk_widget_get_allocated_width(page) || part.height < gtk_widget_get_allocated_height(page))
+            gtk_widget_queue_draw(page);
+        return FALSE;
+    });
     common::print_error("webview: process-failed hook installed label=" + label);
 
     // WebKit itself tells a page whether its widget can be seen.
