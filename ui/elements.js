@@ -121,7 +121,9 @@ export function field(title, { text, hint = " ", secret, does = "Save" }, save) 
   const send = async (event, row) => {
     event.preventDefault();
     const [input] = event.currentTarget.elements;
-    const outcome = await row.act(does, (tell) => save(input.value.trim(), tell));
+    const text = input.value.trim();
+    if (!text) return;
+    const outcome = await row.act(does, (tell) => save(text, tell));
     if (outcome?.isDone) input.value = "";
   };
   const control = (row) =>
