@@ -293,8 +293,9 @@ void GtkShell::watch_page(const WindowSpec& spec, WebKitWebView* page) {
             }
             return FALSE;  // WebKit goes on by itself
         });
-    // WebKit may leave out the page when only a part is drawn. Without a compositor, a hole would stay under each menu.
+    // Without a compositor, WebKit may leave a hole in the page where a menu has lain, until all of it is drawn.
     connect(page, "draw", [](GtkWidget* page, cairo_t* drawing) -> gboolean {
+        if (gdk_screen_is_composited(gtk_widget_get_screen(page))) return FALSE;
         GdkRectangle part;
         gdk_cairo_get_clip_rectangle(drawing, &part);
         if (part.width < gtk_widget_get_allocated_width(page) || part.height < gtk_widget_get_allocated_height(page))
