@@ -1,5 +1,7 @@
 #include "engine/onboarding_tasks.hpp"
 
+#include <re2/re2.h>
+
 #include <algorithm>
 
 #include "common/text.hpp"
@@ -27,11 +29,8 @@ common::Result<> check_consent_time(std::string_view time) {
         return common::fail("consent_at must be 1..=" + std::to_string(longest) + " chars");
     if (!std::ranges::all_of(time, [](char c) { return c >= ' ' && c <= '~'; }))
         return common::fail("consent_at must be single-line printable ASCII");
-    constexpr std::string_view date = "0000-00-00";
-    std::string start(time.substr(0, date.size()));
-    std::ranges::replace_if(
-        start, [](char c) { return c >= '0' && c <= '9'; }, '0');
-    if (start != date || (time.size() > date.size() && time[date.size()] != 'T'))
+    // It becomes part of a task, in which the core obeys every word.
+    if (!RE2::FullMatch(time, "\\d{4}-\\d{2}-\\d{2}(T[0-9:.+Z-]*)?"))
         return common::fail("consent_at must be an ISO-8601 timestamp");
     return {};
 }
