@@ -41,6 +41,7 @@ common::Result<std::string> set_presenter_mode(Engine& engine, PresenterMode mod
     const auto run =
         engine.scripts.run({.script = checkout / "scripts/presenter-mode.sh",
                             .arguments = mode == PresenterMode::off ? Arguments{"stop"} : Arguments{"start", "30"},
+                            .limit = std::nullopt,
                             .folder = checkout},
                            stop);
     if (!run) return common::fail("could not start: " + run.error().text, run.error().kind);
