@@ -17,6 +17,8 @@ public:
     // `on_click` is called once at most, on a thread of the desktop's.
     virtual common::Result<> notify(const std::string& title, const std::string& body,
                                     std::function<void()> on_click = {}) = 0;
+
+    std::function<void()> default_click = {};  // for notifications without one of their own; set before the first
 };
 
 }  // namespace platform

@@ -26,7 +26,9 @@ struct NotificationTarget {
 class Notifications {
 public:
     Notifications(platform::Desktop& desktop, shell::Events& events, std::function<void()> show_main_window)
-        : desktop_(desktop), events_(events), show_main_window_(std::move(show_main_window)) {}
+        : desktop_(desktop), events_(events), show_main_window_(std::move(show_main_window)) {
+        desktop.default_click = [this] { on_click({}); };
+    }
 
     common::Result<> send(const std::string& title, const std::string& body, const NotificationTarget& target = {});
 

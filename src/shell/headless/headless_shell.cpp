@@ -389,7 +389,7 @@ common::Result<> HeadlessShell::notify(const std::string& title, const std::stri
     {
         std::scoped_lock lock(mutex_);
         id = ++shown_;
-        notifications_.emplace(id, std::move(on_click));
+        notifications_.emplace(id, on_click ? std::move(on_click) : default_click);
     }
     write(Json::Object{{"desktop", "notification"}, {"id", id}, {"title", title}, {"body", body}});
     return {};
