@@ -40,6 +40,7 @@ take_update() {
     before=$(git rev-parse --verify --quiet "$branch")
 
     export GIT_INDEX_FILE=$run/engine-update.index
+    rm -f "$run"/engine-update.* # of one that was cut off
     trap 'rm -f "$run"/engine-update.*' EXIT
     # Room that is free again for the way back, should the disk be full half-way.
     git archive "$new" >"$run/engine-update.tar" || fail "the disk has no room for the update"
@@ -61,7 +62,8 @@ take_update() {
     echo "the checkout is at $new; what was there is on the branch $1"
 }
 
-exec 8<"$engine" && flock 8 # the user may have clicked twice
+# The user may have clicked twice; and no core starts, and the engine does not end, while its files change.
+exec 8>>"$run/engine-launch.lock" && flock 8
 cd "$engine/kestrel" || exit
 export GIT_DIR=.git GIT_WORK_TREE=. GIT_{AUTHOR,COMMITTER}_NAME=Kestrel GIT_{AUTHOR,COMMITTER}_EMAIL=kestrel@localhost
 git rev-parse --verify --quiet HEAD >/dev/null || fail "$PWD is no git checkout"

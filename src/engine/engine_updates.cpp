@@ -156,7 +156,9 @@ void run_engine_conflict_resolve(Engine& engine, shell::Shell& shell, const std:
     const auto run = engine.scripts.run({.script = engine.layout.engine_dir() / "update-engine-git.sh",
                                          .arguments = {"--resolve", choice},
                                          .limit = std::nullopt,
-                                         .environment = std::move(environment)},
+                                         .environment = std::move(environment),
+                                         // It may be half-way through the user's files.
+                                         .at_stop = platform::AtStop::leave_running},
                                         stop);
     if (!run) log("could not run --resolve " + choice + ": " + run.error().text);
     if (run)

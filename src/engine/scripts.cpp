@@ -38,9 +38,9 @@ common::Result<platform::Command> Scripts::command(const Question& question) {
 
 common::Result<platform::Output> Scripts::run(const Question& question, std::stop_token stop) {
     TRY(const platform::Command command, this->command(question));
-    auto output = question.limit
-                      ? platform::run_with_timeout(host_.children, host_.clock, command, *question.limit, stop)
-                      : host_.children.run(command, stop);
+    auto output = question.limit ? platform::run_with_timeout(host_.children, host_.clock, command, *question.limit,
+                                                              stop, question.at_stop)
+                                 : host_.children.run(command, stop, question.at_stop);
     if (output || output.error().kind != common::ErrorKind::not_found) return output;
     return fail(output.error().text);  // it is bash, Python or Node.js that is missing, not the script
 }

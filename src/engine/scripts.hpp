@@ -32,6 +32,7 @@ struct Question {
     platform::ChildEnvPairs environment = {};                              // beside the engine's PATH
     std::filesystem::path folder = {};                                     // the program's own when empty
     enum class Object { first, last } object = Object::first;              // of those that it prints, for ask()
+    platform::AtStop at_stop = platform::AtStop::end_tree;                 // when the caller stops waiting
 };
 
 class Scripts {
