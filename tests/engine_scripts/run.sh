@@ -128,6 +128,7 @@ echo '{"coreRuntime":"codex"}' >"$data/runtime.json"
 check "restart-all follows the choice of the CLI" gives 0 "the core was started with Codex" control restart-all
 check "… and says so in the session" \
     grep -x KESTREL_CORE_RUNTIME=codex <(tmux -S "$data/run/tmux.sock" show-environment -t =kestrel-core)
+mkfifo "$data/workspace/tasks/0.txt" # nobody writes into it
 printf 'id: 1\nsource: drop\ntask: two\nlines\n' >"$data/workspace/tasks/1.txt"
 check "… and has it answer tasks" becomes grep -x lines "$data/workspace/results/1.txt"
 

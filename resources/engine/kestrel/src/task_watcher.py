@@ -86,7 +86,7 @@ async def main():
     async with asyncio.TaskGroup() as answers:
         while True:
             if (WORKSPACE / "state/cores/core.alive").exists():
-                for task in sorted(set((WORKSPACE / "tasks").glob("*.txt")) - seen):
+                for task in sorted(set(filter(Path.is_file, (WORKSPACE / "tasks").glob("*.txt"))) - seen):
                     seen.add(task)
                     answers.create_task(answer(task, free))
             await asyncio.sleep(1)
