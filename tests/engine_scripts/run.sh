@@ -101,6 +101,8 @@ python3 -uc '
 from http.server import BaseHTTPRequestHandler, HTTPServer
 class Relay(BaseHTTPRequestHandler):
     def do_HEAD(self):
+        if self.headers["Authorization"] == "Bearer odd":
+            return self.wfile.write(b"this is no HTTP\r\n")
         self.send_response(200 if self.headers["Authorization"] == "Bearer good" else 401)
         self.end_headers()
 server = HTTPServer(("127.0.0.1", 0), Relay)
@@ -118,6 +120,8 @@ use_token bad
 check "the gateway tells that the relay refuses its token" becomes is gateway_state auth_rejected
 use_token good
 check "… or takes it" becomes is gateway_state connected
+use_token odd
+check "… or answers with nonsense" becomes is gateway_state reconnecting
 kill "$relay"
 
 check "a restart waits for whoever holds the launch lock" gives 12 "another restart of the core is in progress" \

@@ -10,6 +10,7 @@ then runs as long as the gateway does. Beside it stands the page of dashboard.py
 """
 
 import hmac
+import http.client
 import json
 import os
 import re
@@ -62,15 +63,21 @@ def check(relay):
         return None
     url, token = relay
     headers = {"Authorization": "Bearer " + token}
-    request = urllib.request.Request(url + "/v1/tasks?wait=0", method="HEAD", headers=headers)
     try:
+        request = urllib.request.Request(url + "/v1/tasks?wait=0", method="HEAD", headers=headers)
         urllib.request.build_opener(NoRedirects).open(request, timeout=10).close()
         return None
     except urllib.error.HTTPError as error:
         refused = error.code in (401, 403)
         return f"auth rejected: HTTP {error.code}" if refused else f"the relay answered HTTP {error.code}"
-    except (OSError, ValueError) as error:
+    except (OSError, ValueError, http.client.HTTPException) as error:
         return f"the relay cannot be reached: {error}"
+
+
+def server_of(relay):
+    """None where there is no relay, or its address is none."""
+    with suppress(ValueError):
+        return urlsplit(relay[0]).hostname if relay else None
 
 
 def read_connections():
@@ -197,8 +204,7 @@ def main():
             last_ok = last_ok if error else int(time.time())
             next_check = time.monotonic() + CHECK_SECONDS
         state = "connected" if not error else "auth_rejected" if error.startswith("auth") else "reconnecting"
-        if relay:
-            server = urlsplit(relay[0]).hostname
+        if server := server_of(relay):
             Api.relay = [{"server": server, "running": True, "state": state}]
         status = {"connected": not error, "error": error or "", "last_ok_ts": last_ok, "state": state, "api_port": port}
         status["dashboard_port"] = dashboard_port
