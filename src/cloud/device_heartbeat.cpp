@@ -4,6 +4,7 @@
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
+#include "logging/page_text.hpp"
 #include "platform/computer.hpp"
 #include "platform/files.hpp"
 
@@ -80,7 +81,8 @@ void DeviceHeartbeat::run_device_heartbeat(std::stop_token stop) {
         calls_.post("/api/devices", device_heartbeat_body(*machine_id, version_), stop, *std::move(session));
     if (!answer) {
         success_logged_ = false;
-        common::print_error("device heartbeat failed (non-fatal): " + answer.error().text);
+        // It may be a whole page, of the cloud or of a network that wants a sign-in first.
+        common::print_error("device heartbeat failed (non-fatal): " + logging::clean_and_cap(answer.error().text, 300));
     } else if (!success_logged_.exchange(true)) {
         common::print_error("device heartbeat sent: POST /api/devices accepted (appVersion " + version_ + ")");
     }

@@ -126,8 +126,14 @@ TEST_F(CloudCallsTest, ReportsTheDeviceNowAndThen) {
     ASSERT_TRUE(becomes_true(came));
     EXPECT_TRUE(requests[0]["body"].text_or("").contains(R"("machineId":"abc")"));
 
+    server.answers(
+        {{"POST /api/devices", Json::Object{{"status", 503}, {"body", "<html>\n" + std::string(9999, 'x')}}}});
+    std::string log = log_of([&] { heartbeat.run_device_heartbeat({}); });
+    EXPECT_TRUE(log.contains("cloud returned 503 Service Unavailable: <html> xxx") && log.size() < 400) << log;
+    server.requests();
+
     write(record, R"({"machineId":7})");
-    const std::string log = log_of([&] { heartbeat.run_device_heartbeat({}); });
+    log = log_of([&] { heartbeat.run_device_heartbeat({}); });
     EXPECT_TRUE(log.contains("skipped: machine id: " + record.native() + " has no usable machineId")) << log;
     EXPECT_EQ(read(record), R"({"machineId":7})");
     EXPECT_TRUE(server.requests().empty());
