@@ -1,5 +1,7 @@
 #include "cloud/sign_out.hpp"
 
+#include <future>
+
 #include "common/print.hpp"
 #include "common/url.hpp"
 #include "engine/engine.hpp"
@@ -14,7 +16,13 @@ Result<CloudLogoutResult> SignOut::cloud_logout(std::stop_token stop) {
     const auto ending = ending_.lock(stop);
     if (!ending) return fail("the program is ending", common::ErrorKind::stopped);
 
-    const auto workspace = engine_.workspace.resolve_workspace_cached();
+    // At once, whoever holds the session's lock.
+    session_.end_sign_ins();
+    for (const SessionStep& step : session_.steps())
+        if (step.signing_out) step.signing_out();
+    agent_.push_cloud_session("cloud_logout", {});
+
+    std::optional<std::filesystem::path> workspace;
     std::optional<std::string> revocation;
     const auto quarantine = [&](const auto& with, const std::string& problem) {
         if (!workspace) return;
@@ -22,13 +30,11 @@ Result<CloudLogoutResult> SignOut::cloud_logout(std::stop_token stop) {
         if (!queued) return common::print_error("cloud_logout: " + problem + ": " + queued.error().text);
         if (*queued) revocation = *queued;
     };
-
-    // At once, whoever holds the session's lock.
-    session_.end_sign_ins();
-    for (const SessionStep& step : session_.steps())
-        if (step.signing_out) step.signing_out();
-    agent_.push_cloud_session("cloud_logout", {});
-    quarantine(state::quarantine_on_logout, "quarantine failed (continuing with session teardown)");
+    // Beside the session's end: the engine's script that knows the workspace may take half a minute.
+    auto quarantined = std::async(std::launch::async, [&] {
+        workspace = engine_.workspace.resolve_workspace_cached();
+        quarantine(state::quarantine_on_logout, "quarantine failed (continuing with session teardown)");
+    });
 
     {
         TRY(const auto guard, session_.lock(stop));
@@ -37,6 +43,7 @@ Result<CloudLogoutResult> SignOut::cloud_logout(std::stop_token stop) {
         const auto retired = session_.retire(guard, stop);
         // Again: a new process of the engine may have been told what we have just taken away.
         agent_.push_cloud_session("cloud_logout", {});
+        quarantined.get();
         quarantine(state::quarantine_managed_credentials, "quarantine after the session ended failed");
         if (!retired) return fail(retired.error());
     }

@@ -125,6 +125,19 @@ TEST_F(SignInTest, TakesACodeThatComesAtTheLastMoment) {
     EXPECT_EQ(outcome.get(), "\"u1\"");
 }
 
+TEST_F(SignInTest, SigningOutWaitsForNoScriptOfTheEngine) {
+    write_checkout(layout.engine_dir() / "kestrel", "");
+    const std::string where = (folder / "where").native();
+    write_program(layout.engine_dir() / "runtime/python/bin/python3",
+                  "[ \"$1\" != -c ] && exec sh \"$@\"; until cat " + where + " 2>/dev/null; do sleep 0.05; done");
+    sign_in();
+    auto outcome = begin("cloud_logout");
+    EXPECT_TRUE(becomes_true([&] { return signed_in() == "no cloud session stored for " + base; }));
+    write(where, folder / "workspace");
+    EXPECT_EQ(outcome.get(), R"({"cloudSessionDestroyed":true,"localVoiceRevocation":"not-needed"})");
+    EXPECT_TRUE(read(folder / "workspace/state/auth/managed-credentials.json").contains(R"("quarantined": true)"));
+}
+
 TEST_F(SignInTest, TellsTheEngineOnlyOfItsOwnersAccount) {
     write_checkout(layout.engine_dir() / "kestrel", "");
     write(folder / "where", folder / "settings");
