@@ -29,11 +29,14 @@ def set_value(path):
         sys.exit("refusing to store an empty value")
     VAULT.mkdir(mode=0o700, parents=True, exist_ok=True)
     beside = VAULT / f".{path.name}.{os.getpid()}"
-    with os.fdopen(os.open(beside, os.O_WRONLY | os.O_CREAT | os.O_TRUNC, 0o600), "wb") as file:
-        file.write(value)
-        file.flush()
-        os.fsync(file.fileno())
-    beside.replace(path)
+    try:
+        with os.fdopen(os.open(beside, os.O_WRONLY | os.O_CREAT | os.O_TRUNC, 0o600), "wb") as file:
+            file.write(value)
+            file.flush()
+            os.fsync(file.fileno())
+        beside.replace(path)
+    finally:
+        beside.unlink(missing_ok=True)
 
 
 def main(verb="", name="", *_):
@@ -48,6 +51,8 @@ def main(verb="", name="", *_):
         actions[verb](VAULT / name)
     except FileNotFoundError:
         sys.exit(f"{name} not found in Keychain")
+    except OSError as error:
+        sys.exit(error.strerror)
 
 
 main(*sys.argv[1:])
