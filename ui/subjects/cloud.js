@@ -19,11 +19,17 @@ function signIn() {
   mine.then(() => end(), end);
 }
 
-const signOut = () => wyf.invoke("cloud_logout").then(() => {});
+let staying; // the account of whoever could not be signed out, while nobody can tell who is signed in
 
-const showAccount = (account) =>
+async function signOut(account) {
+  staying = account;
+  await wyf.invoke("cloud_logout");
+  staying = undefined;
+}
+
+const showAccount = (account = staying) =>
   account
-    ? row("Signed in", { text: account, actions: [button("Sign out", signOut)] })
+    ? row("Signed in", { text: account, actions: [button("Sign out", () => signOut(account))] })
     : row(
         "Signed out",
         {
@@ -34,4 +40,4 @@ const showAccount = (account) =>
         problem && h("p", { class: "wide problem", role: "alert" }, problem),
       );
 
-export const show = ({ account }) => group("The cloud", when(account, showAccount));
+export const show = ({ account }) => group("The cloud", when(account, (account) => showAccount(account ?? undefined)));
