@@ -59,6 +59,7 @@ struct HttpRequest {
     Proxy proxy = Proxy::of_environment;
     Certificates certificates = Certificates::checked;
     size_t max_body = 64 * 1024 * 1024;  // a longer one in the response is a failure
+    std::chrono::seconds max_silence{0};  // of the other side, which may take its time all the same; 0: for ever
 };
 
 class HttpClient {

@@ -91,6 +91,7 @@ TEST_F(HttpClientTest, TellsFailuresApart) {
         {{.url = "https://127.0.0.1:" + port_}, ErrorKind::connection},
         {{.url = "file:///etc/passwd"}, ErrorKind::other},
         {{.url = here_, .max_body = 10}, ErrorKind::other},
+        {{.url = here_ + "/silent", .max_silence = 1s}, ErrorKind::timed_out},
         {{.url = here_, .headers = {{"A", "b\r\nC: d"}}}, ErrorKind::other},
         {{.method = "GET / HTTP/1.1\r\nA:", .url = here_}, ErrorKind::other},
         {{.url = here_, .receive = [](auto&, auto) { return common::fail("full", ErrorKind::locked); }},

@@ -291,7 +291,8 @@ Result<> Updates::download(const Update& update, const Path& path, std::stop_tok
                     .headers = {{"Accept", "application/octet-stream"},
                                 {"User-Agent", std::string(binary_name) + "/" + std::string(version)}},
                     .receive = receive,
-                    .redirects = net::Redirects::follow},
+                    .redirects = net::Redirects::follow,
+                    .max_silence = 60s},
                    stop));
     if (!response.ok()) return common::fail("Download request failed with status: " + response.status_text());
     state.percent = 100;
