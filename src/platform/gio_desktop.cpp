@@ -148,7 +148,11 @@ Result<> GioDesktop::open_url(const std::string& url) {
     GError* error = nullptr;
     const Object<GFile> target(g_file_new_for_uri(url.c_str()), g_object_unref);
     const Object<GAppInfo> program(g_file_query_default_handler(target.get(), nullptr, &error), g_object_unref);
-    if (!program) return take_error(error);
+    if (!program) {
+        const bool is_unknown = g_error_matches(error, G_IO_ERROR, G_IO_ERROR_NOT_SUPPORTED);
+        const common::Failure failure = take_error(error);
+        return is_unknown ? common::fail("no program on this computer opens such addresses") : failure;
+    }
     GList urls{const_cast<char*>(url.c_str()), nullptr, nullptr};
     const Descriptor nowhere(open("/dev/null", O_RDWR | O_CLOEXEC));
     const auto leave_terminal = [](gpointer) { setsid(); };
