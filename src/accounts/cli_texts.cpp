@@ -1,0 +1,55 @@
+#include "accounts/cli_texts.hpp"
+
+#include <algorithm>
+
+#include "common/text.hpp"
+
+namespace accounts {
+
+namespace {
+
+bool contains_any(std::string_view text, std::initializer_list<std::string_view> phrases) {
+    return std::ranges::any_of(phrases, [&](auto phrase) { return text.contains(phrase); });
+}
+
+bool begins_with_any(std::string_view text, std::initializer_list<std::string_view> signs) {
+    return std::ranges::any_of(signs, [&](auto sign) { return text.starts_with(sign); });
+}
+
+}  // namespace
+
+bool is_cli_auth_failure_text(std::string_view output) {
+    return contains_any(
+        common::lower_ascii(output),
+        {"not logged in", "please run /login", "run /login", "invalid api key", "oauth token has expired",
+         "oauth access token has expired", "authentication_error", "invalid bearer token", "api error: 401",
+         "401 unauthorized", "status code 401", "could not be refreshed", "log out and sign in again"});
+}
+
+bool cli_output_needs_login(std::string_view screen) {
+    return contains_any(without_typed_lines(screen),
+                        {"Select login method", "Not logged in", "Please run /login", "Invalid API key"});
+}
+
+std::string without_typed_lines(std::string_view screen) {
+    const std::string text = common::strip_ansi_codes(screen);
+    std::string kept;
+    bool typed = false;
+    for (const std::string_view line : common::lines(text)) {
+        // A long message goes on in lines that are indented. So is the answer to a command, but it has a sign.
+        const std::string_view words = common::trim(line);
+        if (begins_with_any(line, {"❯", "›", ">"}))
+            typed = true;
+        else if (words.starts_with("⎿") || (!words.empty() && words.data() == line.data()))
+            typed = false;
+        if (!typed) kept.append(line).append("\n");
+    }
+    return kept;
+}
+
+std::string one_line_summary(std::string_view output) {
+    const std::string line = fmt::format("{}", fmt::join(common::words(output), " "));
+    return std::string(common::first_characters(line, 120));
+}
+
+}  // namespace accounts

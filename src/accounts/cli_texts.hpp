@@ -1,0 +1,17 @@
+#pragma once
+// What the coding CLIs say about their sign-in, in their output and on their screens.
+
+#include <string>
+#include <string_view>
+
+namespace accounts {
+
+bool is_cli_auth_failure_text(std::string_view output);  // a sign-in or key was refused, or is missing
+bool cli_output_needs_login(std::string_view screen);  // it waits for a sign-in; what a person has typed doesn't count
+
+// The lines that the CLI wrote itself, without colours: those of a person begin with a prompt.
+std::string without_typed_lines(std::string_view screen);
+
+std::string one_line_summary(std::string_view output);  // at most 120 characters, for the log
+
+}  // namespace accounts
