@@ -37,14 +37,20 @@ export function replaceFile(path, text) {
     }
 }
 
-// What the control script says of each service: [{ id, name, pid, status }].
+// What the control script says of each service, [{ id, name, pid, status }], and what the core does.
 export async function probeServices() {
     const lines = (await runScript("kestrel-ctl.sh", "status")).split("\n");
     const status = Object.fromEntries(lines.map((line) => line.split("=")));
-    return SERVICES.map(({ id, name }) => {
+    const services = SERVICES.map(({ id, name }) => {
         const pid = Number(status[`${id}_pid`]) || null;
         return { id, name, pid, status: pid ? "running" : "stopped" };
     });
+    return { services, activity: status.core_activity };
+}
+
+export function coreDocument(activity, now) {
+    const step = activity === "asking" ? "It has a question." : undefined;
+    return { ts: Math.floor(now / 1000), status: activity === "busy" ? "busy" : "idle", step };
 }
 
 export function servicesDocument(services, now) {

@@ -115,6 +115,21 @@ core_pid() { # none when no core runs
     [[ ${dead-} == 0 ]] && echo "$pid"
 }
 
+# What it does, as its screen tells: "busy", also while tmux does not answer, "asking" or "idle". While a draft stands in
+# its input, Claude Code shows only for how long it has been at work.
+core_activity() {
+    local screen
+    screen=$(on_tmux capture-pane -p -t "=$session:" 2>/dev/null)
+    if (($? == 124)) || shows '(^|\(|· |• ) *esc to interrupt|^[^ [:alnum:]]+ .*… \([0-9]+[hms]'; then
+        echo busy
+    elif shows '^ *(❯|›) [0-9]\. ' && shows '(enter|esc) to (confirm|select|continue|cancel)'; then
+        echo asking
+    else
+        echo idle
+    fi
+}
+shows() { LC_ALL=C grep -Eiq "$1" <<<"$screen"; }
+
 stop_core() {
     local pid
     pid=$(core_pid)

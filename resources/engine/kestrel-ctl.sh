@@ -57,6 +57,7 @@ print_status() {
     gateway_pid=$(running "${gateway[@]}")
     [[ $core ]] && running "${supervisor[@]}" >/dev/null && echo "availability=online" || echo "availability=offline"
     echo "core_pid=$core"
+    [[ -z $core ]] || echo "core_activity=$(core_activity)"
     echo "gateway_pid=$gateway_pid"
     echo "watcher_pid=$(running "${watcher[@]}")"
     print_gateway_status "$gateway_pid" "$run/gateway-status.json"

@@ -1,5 +1,5 @@
 // Watches the engine's services and publishes how they are, in WORKSPACE/state: supervisor-status.json every 5 s,
-// services-status.json every 15 s and soon after one was started.
+// services-status.json and core-status.json every 15 s and soon after one was started.
 //
 // The program starts one whenever it wants to talk to it: a line on the standard input says who is signed in to the
 // cloud. The newest one that is talked to replaces all others. It outlives the program, and ends at SIGTERM.
@@ -9,7 +9,14 @@ import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import { setTimeout as sleep } from "node:timers/promises";
-import { probeServices, replaceFile, runScript, servicesDocument, supervisorDocument } from "./backend-supervisor.mjs";
+import {
+    coreDocument,
+    probeServices,
+    replaceFile,
+    runScript,
+    servicesDocument,
+    supervisorDocument,
+} from "./backend-supervisor.mjs";
 
 const dataHome = process.env.XDG_DATA_HOME || join(homedir(), ".local/share");
 const data = process.env.KESTREL_APP_SUPPORT || join(dataHome, "tessel.wyf.app");
@@ -88,10 +95,13 @@ let services = [];
 
 async function watchServices() {
     const seen = lastStart();
-    services = await probeServices();
+    const found = await probeServices();
+    services = found.services;
     beat();
     beatForCore(services.find(({ id }) => id === "core").pid);
     replaceFile(join(state, "services-status.json"), JSON.stringify(servicesDocument(services, Date.now())));
+    if (found.activity)
+        replaceFile(join(state, "core-status.json"), JSON.stringify(coreDocument(found.activity, Date.now())));
     if (services.some(({ id, pid }) => id !== "core" && !pid)) await runScript("kestrel-ctl.sh", "start-services");
     let pauses = 3;
     do await sleep(5000);

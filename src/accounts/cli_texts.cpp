@@ -1,11 +1,12 @@
 #include "accounts/cli_texts.hpp"
 
+#include <fmt/ranges.h>
+
 #include <algorithm>
 
 #include "common/text.hpp"
 
 namespace accounts {
-
 namespace {
 
 bool contains_any(std::string_view text, std::initializer_list<std::string_view> phrases) {

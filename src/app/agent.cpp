@@ -21,6 +21,7 @@ Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown)
           }),
       model_switch(engine, [this] { status_hub.reset(); }),
       supervision(engine, std::move(shown)),
+      runtime_switch(engine, supervision.cli_check, supervision.core, [this] { status_hub.reset(); }),
       input(engine),
       viewer(engine, input),
       reconnect(engine, supervision, [this] { status_hub.reset(); }),
@@ -44,6 +45,7 @@ void Agent::add_commands(commands::Table& table) {
     engine::add_onboarding_task_commands(table, engine);
     terminal::add_terminal_commands(table, engine, input, viewer, reconnect);
     supervision.add_commands(table);
+    supervision::add_runtime_switch_commands(table, runtime_switch);
 }
 
 void Agent::request_stop() {

@@ -5,6 +5,7 @@
 #include "common/watch.hpp"
 #include "engine/console_status_hub.hpp"
 #include "engine/model_switch.hpp"
+#include "supervision/runtime_switch.hpp"
 #include "supervision/supervision.hpp"
 #include "terminal/core_input.hpp"
 #include "terminal/core_viewer.hpp"
@@ -25,6 +26,7 @@ struct Agent {
     engine::ConsoleStatusHub status_hub;
     engine::ModelSwitch model_switch;
     supervision::Supervision supervision;
+    supervision::RuntimeSwitch runtime_switch;
     terminal::CoreInput input;
     terminal::CoreViewer viewer;
     terminal::Reconnect reconnect;

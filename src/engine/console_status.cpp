@@ -9,6 +9,7 @@
 #include <memory>
 
 #include "common/text.hpp"
+#include "engine/core_runtime_state.hpp"
 #include "engine/engine.hpp"
 #include "engine/quota_state.hpp"
 #include "engine/supervisor_status.hpp"
@@ -64,13 +65,9 @@ std::optional<bool> is_service_up(std::string_view url, uint16_t usual_port) {
     return accepts_connections(host, std::to_string(*port));
 }
 
-// What the core says of itself, unless that is old.
 void add_core_activity(ConsoleStatus& status, const Path& workspace, const common::Clock& clock) {
-    constexpr uint64_t oldest_seconds = 120;
     constexpr size_t longest_step = 90;
-    const Json activity = platform::read_json(workspace / "state/core-status.json");
-    const auto now = static_cast<uint64_t>(common::unix_ms(clock.real_time()) / 1000);
-    if (const auto time = activity["ts"].as_unsigned(); time && *time < now && now - *time > oldest_seconds) return;
+    const Json activity = read_core_activity(workspace, clock);
     const std::string step = text_or(activity["step"], "");
     if (!step.empty()) status.core_step = common::first_characters(step, longest_step);
     if (const std::string* state = activity["status"].as_text()) status.core_idle = *state == "idle";

@@ -1,6 +1,5 @@
 #include "engine/core_runtime_state.hpp"
 
-#include "common/json.hpp"
 #include "platform/files.hpp"
 
 namespace engine {
@@ -25,6 +24,14 @@ bool core_runtime_started_since(const std::filesystem::path& workspace, state::C
     const auto started_at = document["started_at"].as_number();
     return document["runtime"].text_or("") == name_of(runtime) && started_at &&
            *started_at >= static_cast<double>(unix_seconds);
+}
+
+common::Json read_core_activity(const std::filesystem::path& workspace, const common::Clock& clock) {
+    constexpr uint64_t oldest_seconds = 120;
+    common::Json activity = platform::read_json(workspace / "state/core-status.json");
+    const auto now = static_cast<uint64_t>(common::unix_ms(clock.real_time()) / 1000);
+    const auto time = activity["ts"].as_unsigned();
+    return time && *time < now && now - *time > oldest_seconds ? common::Json() : activity;
 }
 
 common::Result<PreviousCoreRuntime> persist_core_runtime(state::RuntimePreferences& preferences,

@@ -1,12 +1,16 @@
 #pragma once
 // WORKSPACE/state/core-runtime.json: which coding CLI the engine has started as its core, and when. Only the engine
 // writes it; a missing or damaged file says nothing. Any thread may call.
+//
+// WORKSPACE/state/core-status.json beside it tells what that core does.
 
 #include <cstdint>
 #include <filesystem>
 #include <optional>
 #include <string>
 
+#include "common/clock.hpp"
+#include "common/json.hpp"
 #include "common/result.hpp"
 #include "state/core_runtime.hpp"
 #include "state/runtime_preferences.hpp"
@@ -16,6 +20,9 @@ namespace engine {
 std::optional<state::CoreRuntime> read_core_runtime_state(const std::filesystem::path& workspace);
 bool core_runtime_started_since(const std::filesystem::path& workspace, state::CoreRuntime runtime,
                                 int64_t unix_seconds);
+
+// {"status": "idle", "step": "…"}; null when it is more than two minutes old.
+common::Json read_core_activity(const std::filesystem::path& workspace, const common::Clock& clock);
 
 struct PreviousCoreRuntime {
     bool already_active = false;        // the core runs the target: there is nothing to restart or to take back

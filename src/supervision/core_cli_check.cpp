@@ -13,6 +13,13 @@ common::Result<> CoreCliCheck::core_cli_check(const std::string& label, std::sto
     engine_.core_state.clear_core_refusal();
     engine_.config.clear_cache();
     const state::CoreRuntime runtime = engine_.preferences.core_runtime();
+    auto outcome = ensure_switch_cli(label, runtime, std::move(stop));
+    if (!outcome) engine_.events.emit("core-no-agent", fmt::format("missing-{}", name_of(runtime)));
+    return outcome;
+}
+
+common::Result<> CoreCliCheck::ensure_switch_cli(const std::string& label, state::CoreRuntime runtime,
+                                                 std::stop_token stop) {
     if (engine_.cli_store.verify_private_cli(runtime)) return {};
     const engine::PinnedCli& cli = engine::pinned_cli(runtime);
     common::print_error(
@@ -24,9 +31,7 @@ common::Result<> CoreCliCheck::core_cli_check(const std::string& label, std::sto
         return {};
     }
     common::print_error(fmt::format("private-cli: WARNING: {}: {}", label, outcome.error().text));
-    const std::string code = fmt::format("missing-{}", cli.name);
-    engine_.events.emit("core-no-agent", code);
-    return common::fail(code + " — " + outcome.error().text);
+    return common::fail(fmt::format("missing-{} — {}", cli.name, outcome.error().text));
 }
 
 }  // namespace supervision

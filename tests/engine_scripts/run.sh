@@ -124,6 +124,18 @@ use_token odd
 check "… or answers with nonsense" becomes is gateway_state reconnecting
 kill "$relay"
 
+does() { # what the core does, its screen
+    (source "$engine/engine.sh" && eval "on_tmux() { echo ${2@Q}; }" && [[ $(core_activity) == "$1" ]])
+}
+check "Claude Code works, with a draft in its input" does busy $'✽ Thundering… (6s · ↓ 25 tokens)\n❯ a draft'
+check "… asks" does asking $' Do you want to proceed?\n ❯ 1. Yes\n   2. No\n Esc to cancel · Tab to amend'
+check "… or is done" does idle $'❯ how do I use esc to interrupt?\n✻ Brewed for 25s · done 10:42 PM'
+check "Codex works" does busy '• Working (4s • esc to interrupt)'
+graceful() { GR_START_CLI=/bin/true bash "$engine/kestrel/src/agent/graceful-restart.sh"; }
+check "whoever has died loses the lock of a graceful restart" bash -c "$(declare -f graceful); engine=$engine; graceful; :"
+check "… to the next" graceful
+check "… who keeps it" gives 4 "" graceful
+
 check "a restart waits for whoever holds the launch lock" gives 12 "another restart of the core is in progress" \
     flock "$data/run/engine-launch.lock" bash "$engine/kestrel-ctl.sh" restart-core
 

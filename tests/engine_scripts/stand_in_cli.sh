@@ -2,7 +2,8 @@
 # stand_in_cli.sh DATA claude|codex
 #
 # Puts a small script where the program and its engine keep that coding CLI, stamped as if the installer had checked it.
-# It repeats what is typed, and is signed in unless there is a file "signed-out" beside it.
+# It repeats what is typed, and is signed in unless there is a file "signed-out" beside it. "work until FILE" keeps it at
+# work until there is such a file; then it writes FILE.reply.
 set -euo pipefail
 store=$1/cli/$2 kind=$2
 read -r version digest _ < <("$(dirname "$0")/pinned_cli.sh" "$kind")
@@ -28,7 +29,15 @@ case "$*" in
         ;;
     *)
         echo "❯ ready"
-        while read -r line; do echo "you said: $line"; done
+        while read -r line; do
+            file=${line#work until }
+            if [[ $line != "$file" ]]; then
+                echo -n "✻ Swirling… (4s"
+                until [[ -e $file ]]; do sleep 0.1; done
+                echo -ne '\r\e[K' && touch "$file.reply"
+            fi
+            echo "you said: $line"
+        done
         ;;
 esac
 CLI

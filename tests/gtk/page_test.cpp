@@ -202,13 +202,27 @@ TEST_F(OwnPage, KeepsItsSettingsUsableWhateverTheProgramDoes) {
 
     press("Coding assistant");
     words_with("Opus");
-    press("Codex");
-    words_with("Restart with Codex?");
-    press("Restart");
-    EXPECT_EQ(answer("set_core_runtime")["runtime"], Json("codex"));
-    take("core_restart").answer(common::fail("Codex is out of stock"));
-    EXPECT_EQ(answer("set_core_runtime")["runtime"], Json("claude"));
+    const auto change_to_codex = [&](const Json::Object& outcome) {
+        press("Codex");
+        words_with("Restart with Codex?");
+        press("Restart");
+        Call change = take("core_switch_runtime");
+        EXPECT_EQ(change.arguments["target"], Json("codex"));
+        emit("core-runtime-switch", Json::Object{{"phase", "waiting"}, {"runtime", "codex"}});
+        words_with("Finishing its reply…");
+        change.answer(outcome);
+    };
+    change_to_codex({{"status", "failed"}, {"error", "Codex is out of stock"}});
     words_with("Codex is out of stock");
+    change_to_codex({{"status", "needs_sign_in"}});
+    words_with("Codex is signed out");
+    press("Restart and sign in");
+    EXPECT_EQ(answer("set_core_runtime")["runtime"], Json("codex"));
+    take("core_restart").answer(common::fail("the disk is full"));
+    EXPECT_EQ(answer("set_core_runtime")["runtime"], Json("claude"));
+    words_with("the disk is full");
+    change_to_codex({{"status", "switched"}});
+    words_with("Your agent works with Codex now.");
     press("Haiku");
     EXPECT_EQ(answer("model_switch", "Saved for later.")["alias"], Json("haiku"));
     words_with("Saved for later.");

@@ -8,20 +8,54 @@ export const asks = {
   agent: () => wyf.invoke("console_status"),
 };
 
-export const events = { "core-recovered": () => {} }; // perhaps with another one
+// How far a change has come. NAME is that of the assistant to which it leads.
+const phases = {
+  installing: "Installing NAME…",
+  waiting: "Finishing its reply…",
+  restarting: "Restarting…",
+  confirming: "Waiting for NAME…",
+  rolling_back: "Going back…",
+};
+let tellPhase; // while one is under way
 
-async function change(runtime, agent, tell) {
-  const text = "The agent begins a new conversation. What is missing is installed first, which takes a few minutes.";
-  if (agent?.core_running && !(await ask(`Restart with ${names[runtime]}?`, text, "Restart", "Not now"))) return false;
+export const events = {
+  "core-recovered": () => {}, // perhaps with another one
+  "core-runtime-switch": ({ phase, runtime }) => tellPhase?.(phases[phase].replace("NAME", names[runtime])),
+};
+
+// Only as the agent can it show its sign-in.
+async function restartSignedOut(runtime, tell) {
+  const name = names[runtime];
+  const text = `Nothing was restarted. ${name} asks for your sign-in as your agent, which would stop what it is doing.`;
+  if (!(await ask(`${name} is signed out`, text, "Restart and sign in", "Not now"))) return false;
   const before = await wyf.invoke("get_core_runtime");
   await wyf.invoke("set_core_runtime", { runtime });
-  if (!agent?.core_running) return;
-  tell({ words: `Restarting with ${names[runtime]}…` });
+  tell({ words: phases.restarting });
   try {
-    await wyf.invoke("core_restart", { reason: "another coding assistant" });
+    await wyf.invoke("core_restart", { reason: "a sign-in to another coding assistant" });
   } catch (problem) {
     await wyf.invoke("set_core_runtime", { runtime: before });
     throw problem;
+  }
+}
+
+async function change(runtime, agent, tell) {
+  if (!agent?.core_running) {
+    await wyf.invoke("set_core_runtime", { runtime });
+    return;
+  }
+  const name = names[runtime];
+  const text = "The agent finishes its reply, and begins a new conversation. What is missing is installed first.";
+  if (!(await ask(`Restart with ${name}?`, text, "Restart", "Not now"))) return false;
+  tellPhase = (words) => tell({ words });
+  tellPhase(`Checking your sign-in to ${name}…`);
+  try {
+    const { status, error } = await wyf.invoke("core_switch_runtime", { target: runtime });
+    if (error) throw error;
+    if (status === "needs_sign_in") return await restartSignedOut(runtime, tell);
+    return `Your agent works with ${name} now.`;
+  } finally {
+    tellPhase = undefined;
   }
 }
 

@@ -1,0 +1,77 @@
+#pragma once
+// Moves the core from one coding CLI to the other. What is missing is installed, and the core finishes its reply first,
+// so that a call may last for half an hour; pages hear how far it has come. When the core does not come back on the
+// other CLI, it returns to the one before. One switch at a time; any thread may call.
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "commands/table.hpp"
+#include "common/record.hpp"
+#include "common/wait.hpp"
+#include "supervision/core_cli_check.hpp"
+#include "supervision/core_restart.hpp"
+
+namespace supervision {
+
+struct CoreSwitchOutcome {
+    std::string status;   // "switched", "unchanged", "needs_sign_in" or "failed"
+    std::string runtime;  // the target
+    std::optional<std::string> needs_sign_in = {};
+    std::optional<std::string> error = {};  // a sentence for the user
+    bool restarted = false;                 // before the failure
+    bool rolled_back = false;
+
+    static constexpr auto members() {
+        using common::member, common::omitted;
+        using Outcome = CoreSwitchOutcome;
+        return common::members("CoreSwitchOutcome", member("status", &Outcome::status),
+                               member("runtime", &Outcome::runtime), omitted("needs_sign_in", &Outcome::needs_sign_in),
+                               omitted("error", &Outcome::error), member("restarted", &Outcome::restarted),
+                               member("rolled_back", &Outcome::rolled_back));
+    }
+};
+
+class RuntimeSwitch {
+public:
+    // `core_replaced` is called after each restart, whatever came of it: the core's status is another now.
+    RuntimeSwitch(engine::Engine& engine, CoreCliCheck& cli_check, CoreRestart& core,
+                  std::function<void()> core_replaced)
+        : engine_(engine), cli_check_(cli_check), core_(core), core_replaced_(std::move(core_replaced)) {}
+
+    // `target` is "claude" or "codex". Fails only when the switch did not begin.
+    common::Result<CoreSwitchOutcome> core_switch_runtime(const std::string& target, std::stop_token stop);
+
+    // For the program's end, which has stopped the switch: until nothing is left of it but the user's choice.
+    void let_finish(std::stop_token stop) { (void)turn_.lock(std::move(stop)); }
+
+private:
+    using Path = std::filesystem::path;
+
+    common::Result<CoreSwitchOutcome> begin_switch(const std::string& target, std::stop_token stop);
+    CoreSwitchOutcome switch_core_runtime(state::CoreRuntime target, const Path& workspace, std::stop_token stop);
+    bool codex_sign_in_refused(std::stop_token stop);
+    bool has_nothing_to_finish(state::CoreRuntime target, const Path& workspace, std::stop_token stop);
+    common::Result<std::optional<std::string>> wait_for_reply(std::stop_token stop);
+    CoreSwitchOutcome restart_on(state::CoreRuntime target, const Path& workspace, std::stop_token stop);
+    common::Result<> restart_core_for_switch(state::CoreRuntime target, std::stop_token stop);
+    bool wait_for_core_runtime_start(state::CoreRuntime target, const Path& workspace, int64_t since,
+                                     std::stop_token stop);
+    void report_phase(std::string_view phase, state::CoreRuntime target);
+
+    engine::Engine& engine_;
+    CoreCliCheck& cli_check_;
+    CoreRestart& core_;
+    const std::function<void()> core_replaced_;
+    common::FairMutex turn_;  // held by a switch
+};
+
+void add_runtime_switch_commands(commands::Table& table, RuntimeSwitch& runtime_switch);
+
+// What the engine's script for a graceful restart says: the id of the restart that now holds its lock, if it tells one.
+common::Result<std::optional<std::string>> graceful_restart_result(std::optional<int> exit_code,
+                                                                   std::string_view output);
+
+}  // namespace supervision
