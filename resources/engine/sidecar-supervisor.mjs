@@ -102,6 +102,7 @@ async function watchServices() {
     replaceFile(join(state, "services-status.json"), JSON.stringify(servicesDocument(services, Date.now())));
     if (found.activity)
         replaceFile(join(state, "core-status.json"), JSON.stringify(coreDocument(found.activity, Date.now())));
+    removeClearedQuestions();
     if (services.some(({ id, pid }) => id !== "core" && !pid)) await runScript("kestrel-ctl.sh", "start-services");
     let pauses = 3;
     do await sleep(5000);
@@ -113,6 +114,17 @@ function beatForCore(pid) {
     const file = join(state, "cores/core.alive");
     if (pid) replaceFile(file, `${pid}\n`);
     else rmSync(file, { force: true });
+}
+
+// What the agent asked its user, and does not ask any more.
+function removeClearedQuestions() {
+    const folder = join(state, "hitl/events");
+    try {
+        for (const name of readdirSync(folder).filter((name) => name.endsWith(".json")))
+            if (JSON.parse(readFileSync(join(folder, name), "utf8")).cleared) rmSync(join(folder, name));
+    } catch {
+        // it has never asked
+    }
 }
 
 function beat() {

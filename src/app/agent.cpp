@@ -25,6 +25,10 @@ Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown)
       input(engine),
       viewer(engine, input),
       reconnect(engine, supervision, [this] { status_hub.reset(); }),
+      questions(engine),
+      answers(engine, input, questions),
+      question_watch(engine.tasks, engine.host.clock, "questions", std::chrono::seconds(15),
+                     [this](std::stop_token stop) { look_for_questions(std::move(stop)); }),
       workspace_watch(engine.tasks, engine.host.clock, "workspace", std::chrono::seconds(5),
                       [&engine](std::stop_token) { engine.workspace.resolve_workspace_cached(); }) {}
 
@@ -33,6 +37,15 @@ void Agent::start() {
         supervision.launch.launch_packaged_engine(std::move(stop));
         workspace_watch.start();
     });
+    question_watch.start();
+}
+
+void Agent::look_for_questions(std::stop_token stop) {
+    if (!engine.preferences.is_enabled(state::RuntimeSwitch::auth_watchdog)) return;
+    const auto workspace = engine.workspace.resolve_workspace_cached();
+    if (!workspace) return;
+    questions.scan_hitl_prompts(*workspace);
+    answers.run_hitl_actions(*workspace, std::move(stop));
 }
 
 void Agent::add_commands(commands::Table& table) {

@@ -7,8 +7,10 @@
 #include "engine/model_switch.hpp"
 #include "supervision/runtime_switch.hpp"
 #include "supervision/supervision.hpp"
+#include "terminal/answer_executor.hpp"
 #include "terminal/core_input.hpp"
 #include "terminal/core_viewer.hpp"
+#include "terminal/question_events.hpp"
 #include "terminal/reconnect.hpp"
 
 namespace app {
@@ -20,6 +22,7 @@ struct Agent {
     // Launches the engine in the background, which takes minutes the first time.
     void start();
     void request_stop();  // ends what waits
+    void look_for_questions(std::stop_token stop);
 
     engine::Engine& engine;
     engine::ConsoleStatusBuilder status_builder;
@@ -30,6 +33,9 @@ struct Agent {
     terminal::CoreInput input;
     terminal::CoreViewer viewer;
     terminal::Reconnect reconnect;
+    terminal::QuestionEvents questions;
+    terminal::AnswerExecutor answers;
+    common::Watch question_watch;
     common::Watch workspace_watch;  // keeps the answer young on which many commands wait
 };
 

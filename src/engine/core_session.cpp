@@ -29,13 +29,20 @@ constexpr std::string_view runtime_variable = "KESTREL_CORE_RUNTIME";
 
 std::string core_target() { return "=" + std::string(core_session); }
 
-// A tmux client hands the server its environment and terminal, and obeys it.
+// A tmux client hands the server its environment and terminal, and obeys it. Of its default server it sees to that
+// itself.
 common::Result<> check_owner(const std::string& socket) {
+    if (socket.empty()) return {};
     struct stat status;
     if (::lstat(socket.c_str(), &status) != 0) return platform::system_failure(socket, errno);
     if (!S_ISSOCK(status.st_mode)) return fail(socket + " is no socket", ErrorKind::not_found);
     if (status.st_uid != ::geteuid()) return fail(socket + " belongs to another user", ErrorKind::permission_denied);
     return {};
+}
+
+std::vector<std::string> with_socket(const std::string& socket, std::vector<std::string> arguments) {
+    if (!socket.empty()) arguments.insert(arguments.begin(), {"-S", socket});
+    return arguments;
 }
 
 bool says_codex(std::string_view environment) {
@@ -118,7 +125,7 @@ common::Result<std::string> CoreSession::resolve_tmux_binary(const std::string& 
     for (const std::string& candidate : candidates) {
         auto output = platform::run_with_timeout(host_.children, host_.clock,
                                                  {.program = candidate,
-                                                  .arguments = {"-S", socket, "list-sessions"},
+                                                  .arguments = with_socket(socket, {"list-sessions"}),
                                                   .environment = {{"PATH", layout_.engine_path_env()}}},
                                                  probe_limit);
         if (!output && output.error().kind == ErrorKind::timed_out) return std::move(output).failure();
@@ -140,7 +147,8 @@ common::Result<platform::Command> CoreSession::tmux_command(const std::string& s
     CHECK(check_owner(socket));
     TRY(std::string program, resolve_tmux_binary(socket));
     // Without "-u" it prints "_" for a tabulator and all beyond ASCII where no locale is set.
-    arguments.insert(arguments.begin(), {"-u", "-S", socket});
+    arguments = with_socket(socket, std::move(arguments));
+    arguments.insert(arguments.begin(), "-u");
     return platform::Command{.program = std::move(program),
                              .arguments = std::move(arguments),
                              .environment = {{"PATH", layout_.engine_path_env()}}};
@@ -166,7 +174,8 @@ bool CoreSession::core_session_alive(const std::string& socket) {
 }
 
 bool CoreSession::env_tmux_socket_alive() {
-    return core_session_alive(host_.environment.get_or("KESTREL_TMUX_SOCKET", ""));
+    const std::string socket = host_.environment.get_or("KESTREL_TMUX_SOCKET", "");
+    return !socket.empty() && core_session_alive(socket);
 }
 
 bool CoreSession::core_runtime_is_codex(const std::string& socket) {

@@ -1,7 +1,8 @@
 #pragma once
 // The core: a coding CLI in the tmux session "kestrel-core". This is the one place that knows how to reach its tmux
 // server. Every question starts short-lived tmux processes with a limit of a few seconds; a time-out, an error and a
-// socket that another user owns all read as "not there". Any thread may call.
+// socket that another user owns all read as "not there". An empty socket names tmux's default server. Any thread may
+// call.
 
 #include <functional>
 #include <map>

@@ -32,6 +32,9 @@ before=$(control status | grep _pid)
 check "a second start changes nothing" gives 0 "the core is running" launch
 check "… at all" test "$before" == "$(control status | grep _pid)"
 
+mkdir -p "$state/hitl/events"
+echo '{"cleared":true}' >"$state/hitl/events/gone.json"
+echo '{"prompt":"Do you want to proceed?"}' >"$state/hitl/events/asked.json"
 has_one_supervisor() { [[ $(pgrep -fc "$engine/sidecar-supervisor.mjs") == 1 ]]; }
 WYF_CLOUD_SESSION_STDIN=1 node "$engine/sidecar-supervisor.mjs" <&- &
 coproc supervisor { WYF_CLOUD_SESSION_STDIN=1 KESTREL_APP_SESSION_ID=run1 exec node "$engine/sidecar-supervisor.mjs"; }
@@ -42,6 +45,8 @@ check "a supervisor that is talked to replaces the other" \
 check "… and one that started just before it" becomes has_one_supervisor
 check "… and knows who is signed in" \
     becomes grep -q '"appSessionId":"run1",.*"signedIn":true' "$state/supervisor-status.json"
+check "… and which questions have gone" becomes test ! -e "$state/hitl/events/gone.json"
+check "… but forgets none that is still asked" test -e "$state/hitl/events/asked.json"
 check "… without telling the token" bash -c "! grep -r t0ken '$state'"
 
 api() { # token

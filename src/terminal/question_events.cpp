@@ -1,0 +1,131 @@
+#include "terminal/question_events.hpp"
+
+#include <glib.h>
+
+#include <set>
+
+#include "common/print.hpp"
+#include "common/text.hpp"
+#include "engine/engine.hpp"
+#include "platform/files.hpp"
+
+namespace terminal {
+namespace {
+
+constexpr const char* schema_name = "tessel.wyf.hitl.runtime_event.v1";
+
+struct HitlRuntimeEvent {
+    std::string schema = schema_name;
+    std::string session;
+    std::string socket;
+    std::string runtime;
+    std::string kind;
+    std::optional<std::string> prompt;
+    std::vector<MenuOption> options;
+    std::string guard;
+    int64_t observed_ms = 0;
+
+    static constexpr auto members() {
+        using Event = HitlRuntimeEvent;
+        return common::members("HitlRuntimeEvent", common::member("schema", &Event::schema),
+                               common::member("session", &Event::session), common::member("socket", &Event::socket),
+                               common::member("runtime", &Event::runtime), common::member("kind", &Event::kind),
+                               common::member("prompt", &Event::prompt), common::member("options", &Event::options),
+                               common::member("guard", &Event::guard),
+                               common::member("observed_ms", &Event::observed_ms));
+    }
+};
+
+std::string event_kind(ScreenKind kind) {
+    switch (kind) {
+        case ScreenKind::permission: return "permission";
+        case ScreenKind::selection:
+        case ScreenKind::numbered_menu: return "choice";
+        case ScreenKind::auth_expired: return "auth";
+        case ScreenKind::session_limit: return "billing";
+        case ScreenKind::trust_folder:
+        case ScreenKind::update_available:
+        case ScreenKind::plan_approval: return "confirmation";
+        default: return "unknown";
+    }
+}
+
+std::string event_file_name(std::string_view session, const std::string& guard) {
+    std::string name;
+    while (!session.empty()) {
+        const common::Character character = common::first_character(session);
+        const bool is_kept = character.code == '-' || g_unichar_isalnum(character.code);
+        common::append_character(name, is_kept ? character.code : '_');
+        session.remove_prefix(character.size);
+    }
+    return name + "-" + guard + ".json";
+}
+
+// On the user's own tmux server, only these are the engine's.
+bool is_core_name(std::string_view session) {
+    return session.starts_with("core-") && session.find_first_not_of("0123456789", 5) == std::string_view::npos;
+}
+
+}  // namespace
+
+void QuestionEvents::scan_hitl_prompts(const std::filesystem::path& workspace) {
+    if (!first_scan_) first_scan_ = engine_.host.clock.now();
+    std::set<Pane> seen;
+    for (const std::string& socket : {engine_.core.core_socket_info().socket, std::string()}) {
+        const std::string panes =
+            engine_.core.ask_tmux(socket, {"list-panes", "-a", "-F", "#{session_name}\t#{pane_current_command}"})
+                .value_or("");
+        for (const std::string_view line : common::lines(panes)) {
+            const size_t tab = line.find('\t');
+            if (tab == std::string_view::npos) continue;
+            const Pane pane{socket, std::string(line.substr(0, tab))};
+            if ((socket.empty() && !is_core_name(pane.session)) || !seen.insert(pane).second) continue;
+            const auto screen = engine_.core.tmux_capture_pane(socket, pane.session);
+            if (!screen) continue;
+            const auto published = publish(pane, common::trim(line.substr(tab)), classify_tui_screen(*screen),
+                                           workspace / "state/hitl/events");
+            if (!published)
+                common::print_error("hitl-events: write failed for " + pane.session + ": " + published.error().text);
+        }
+    }
+}
+
+common::Result<> QuestionEvents::publish(const Pane& pane, std::string_view runtime, const ScreenClassification& screen,
+                                         const std::filesystem::path& events) {
+    if (const auto old = published_.find(pane); old != published_.end() && old->second.guard != screen.guard) {
+        const common::Json::Object cleared{
+            {"cleared", true}, {"guard", old->second.guard}, {"schema", schema_name}, {"session", pane.session}};
+        CHECK(platform::write_file_atomic(events / event_file_name(pane.session, old->second.guard),
+                                          common::write_json(cleared)));
+        published_.erase(old);
+    }
+    const auto known = published_.find(pane);
+    if (screen.kind == ScreenKind::idle || (known != published_.end() && known->second.subject == screen.subject))
+        return {};
+
+    HitlRuntimeEvent event{.session = pane.session,
+                           .socket = pane.socket,
+                           .runtime = std::string(runtime == "node" ? "claude" : runtime),
+                           .kind = event_kind(screen.kind),
+                           .prompt = screen.prompt,
+                           .options = screen.options,
+                           .guard = screen.guard,
+                           .observed_ms = (engine_.host.clock.now() - *first_scan_) / std::chrono::milliseconds(1)};
+    for (MenuOption& option : event.options)
+        if (option.id.empty()) option.id = option.label;
+    CHECK(platform::write_file_atomic(events / event_file_name(pane.session, screen.guard),
+                                      common::write_json_pretty(common::encode(event))));
+    // The folder knows when the event came into it, by the clock that also stamps the answers.
+    std::error_code error;
+    published_[pane] = {screen.guard, screen.subject, std::filesystem::last_write_time(events, error)};
+    return {};
+}
+
+bool QuestionEvents::can_be_answered(const Pane& pane, const ScreenClassification& screen,
+                                     std::filesystem::file_time_type written) const {
+    const auto known = published_.find(pane);
+    return known != published_.end() && known->second.guard == screen.guard &&
+           known->second.subject == screen.subject && written > known->second.since;
+}
+
+}  // namespace terminal
