@@ -10,7 +10,7 @@
 
 namespace app {
 
-Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown)
+Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std::function<bool()> reload_main_webview)
     : engine(engine),
       status_builder(engine),
       status_hub(
@@ -20,7 +20,7 @@ Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown)
               return status_builder.core_status_report(std::move(status), age);
           }),
       model_switch(engine, [this] { status_hub.reset(); }),
-      supervision(engine, std::move(shown)),
+      supervision(engine, std::move(shown), std::move(reload_main_webview)),
       runtime_switch(engine, supervision.cli_check, supervision.core, [this] { status_hub.reset(); }),
       input(engine),
       viewer(engine, input),
@@ -38,6 +38,7 @@ void Agent::start() {
         workspace_watch.start();
     });
     question_watch.start();
+    supervision.receive_watchdog.start();
 }
 
 void Agent::look_for_questions(std::stop_token stop) {

@@ -16,7 +16,7 @@
 namespace app {
 
 struct Agent {
-    Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown);
+    Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std::function<bool()> reload_main_webview);
 
     void add_commands(commands::Table& table);
     // Launches the engine in the background, which takes minutes the first time.

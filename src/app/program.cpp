@@ -49,9 +49,11 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                    .version = std::string(version),
                    .home_variants = logging::home_path_variants(host.folders.home_dir()),
                    .permissions = [&host](std::stop_token stop) { return permission_status(host, std::move(stop)); }},
-      agent_(engine_, {.version = std::string(version),
-                       .show_first_run_notice = [this] { show_first_run_notice(); },
-                       .hide_first_run_notice = [this] { first_run_notice_.stop(); }}),
+      agent_(engine_,
+             {.version = std::string(version),
+              .show_first_run_notice = [this] { show_first_run_notice(); },
+              .hide_first_run_notice = [this] { first_run_notice_.stop(); }},
+             [this] { return recovery_.reload_main_webview("receive-watchdog-reload"); }),
       cloud_(engine_, agent_.supervision, std::string(version)),
       connect_code_(engine_),
       updates_(host, tasks_, events_, shell, addresses_,
@@ -79,6 +81,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
     // The agent's CLIs open pages with it, also after the next update.
     host.environment.set("QUILL_USERS_BROWSER", host.environment.get_or("BROWSER", ""));
     host.environment.set("BROWSER", find_resources(start_.program) / "open-in-browser");
+    cloud_.session.add_step({.signing_out = [this] { agent_.supervision.receive_watchdog.disarm("signed-out"); }});
     fill_table();
 }
 
@@ -119,6 +122,22 @@ void Program::fill_table() {
     table_.add(
         "native_crash_opt_out", {"optOut"}, [this](bool opt_out) { return crash_reports_.set_opt_out(opt_out); },
         "crash reports");
+
+    const std::string queue = "receive watchdog";
+    table_.add(
+        "receive_sync_completed", {},
+        [this] {
+            cloud_.set_app_nap_activity(true);
+            agent_.supervision.receive_watchdog.sync_completed();
+        },
+        queue);
+    table_.add(
+        "receive_watchdog_disarm", {},
+        [this] {
+            cloud_.set_app_nap_activity(false);
+            agent_.supervision.receive_watchdog.disarm("client-stopped");
+        },
+        queue);
 
     table_.add("app_relaunch", {}, [this] { relaunch(); });
     updates_.add_commands(table_);

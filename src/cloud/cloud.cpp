@@ -31,10 +31,6 @@ void Cloud::add_commands(commands::Table& table) {
     oauth_relay.add_commands(table);
     table.add("host_device_matches", {"candidate"},
               [this](const std::string& candidate) { return compare_host_device_id(host, candidate); });
-    table.add(
-        "receive_sync_completed", {}, [this] { set_app_nap_activity(true); }, "receive watchdog");
-    table.add(
-        "receive_watchdog_disarm", {}, [this] { set_app_nap_activity(false); }, "receive watchdog");
 }
 
 void Cloud::set_app_nap_activity(bool active) {

@@ -3,7 +3,9 @@
 #include <gio/gio.h>
 #include <xcb/screensaver.h>
 
+#include <ctime>
 #include <memory>
+#include <utility>
 
 namespace platform {
 namespace {
@@ -53,6 +55,21 @@ std::optional<double> idle_ms_of_gnome() {
     return ms;
 }
 
+// How long the computer has slept since it was started.
+std::chrono::seconds time_asleep() {
+    timespec with_sleep{}, without{};
+    ::clock_gettime(CLOCK_BOOTTIME, &with_sleep);
+    ::clock_gettime(CLOCK_MONOTONIC, &without);
+    return std::chrono::seconds(with_sleep.tv_sec - without.tv_sec);
+}
+
+void on_prepare_for_sleep(GDBusConnection*, const char*, const char*, const char*, const char*, GVariant* arguments,
+                          void* on_wake_up) {
+    gboolean is_going_to_sleep = TRUE;
+    if (g_variant_is_of_type(arguments, G_VARIANT_TYPE("(b)"))) g_variant_get(arguments, "(b)", &is_going_to_sleep);
+    if (!is_going_to_sleep) (*static_cast<const std::function<void()>*>(on_wake_up))();
+}
+
 }  // namespace
 
 bool session_is_ending() {
@@ -70,6 +87,31 @@ common::Result<double> idle_seconds(const Environment& environment) {
     const auto ms = is_wayland ? idle_ms_of_gnome() : idle_ms_of_x11(environment.get_or("DISPLAY", ""));
     if (!ms) return common::fail("failed");
     return *ms / 1000;
+}
+
+void watch_wake_ups(common::Clock& clock, const std::function<void()>& on_wake_up, std::stop_token stop) {
+    g_autoptr(GDBusConnection) bus = g_bus_get_sync(G_BUS_TYPE_SYSTEM, nullptr, nullptr);
+    if (!bus) {
+        using namespace std::chrono_literals;
+        for (auto asleep = time_asleep(); clock.sleep(5s, stop);) {
+            const auto before = std::exchange(asleep, time_asleep());
+            if (asleep > before + 1s) on_wake_up();
+        }
+        return;
+    }
+    g_dbus_connection_set_exit_on_close(bus, FALSE);
+    g_autoptr(GMainContext) context = g_main_context_new();
+    g_main_context_push_thread_default(context);  // the signals come to this thread
+    const guint subscription = g_dbus_connection_signal_subscribe(
+        bus, "org.freedesktop.login1", "org.freedesktop.login1.Manager", "PrepareForSleep", "/org/freedesktop/login1",
+        nullptr, G_DBUS_SIGNAL_FLAGS_NONE, on_prepare_for_sleep, const_cast<std::function<void()>*>(&on_wake_up),
+        nullptr);
+    {
+        const std::stop_callback wake(stop, [&] { g_main_context_wakeup(context); });
+        while (!stop.stop_requested()) g_main_context_iteration(context, TRUE);
+    }
+    g_dbus_connection_signal_unsubscribe(bus, subscription);
+    g_main_context_pop_thread_default(context);
 }
 
 }  // namespace platform

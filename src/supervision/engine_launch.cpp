@@ -27,8 +27,13 @@ std::string read_build_id(const std::filesystem::path& file) {
 }  // namespace
 
 EngineLaunch::EngineLaunch(engine::Engine& engine, LaunchLock& lock, Sidecar& sidecar, SupervisionLoop& loop,
-                           Shown shown)
-    : engine_(engine), lock_(lock), sidecar_(sidecar), loop_(loop), shown_(std::move(shown)) {
+                           ReceiveWatchdog& receive_watchdog, Shown shown)
+    : engine_(engine),
+      lock_(lock),
+      sidecar_(sidecar),
+      loop_(loop),
+      receive_watchdog_(receive_watchdog),
+      shown_(std::move(shown)) {
     engine_.core_state.register_core_started_listener([this] { rearm_supervision_after_owner_start(); });
 }
 
@@ -52,6 +57,7 @@ void EngineLaunch::rearm_supervision_after_owner_start() {
 }
 
 void EngineLaunch::end_supervision() {
+    receive_watchdog_.forget_gateway();
     newest_.stop();
     // What still runs then is an installation or a launcher, which ends with the engine's processes.
     const common::TimeLimit limit(engine_.host.clock, 2s);

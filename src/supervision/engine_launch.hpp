@@ -13,6 +13,7 @@
 #include "common/newest.hpp"
 #include "common/wait.hpp"
 #include "supervision/launch_lock.hpp"
+#include "supervision/receive_watchdog.hpp"
 #include "supervision/sidecar.hpp"
 #include "supervision/supervision_loop.hpp"
 
@@ -28,7 +29,8 @@ public:
     };
 
     // From now on it also launches when somebody else has started the core, to supervise that.
-    EngineLaunch(engine::Engine& engine, LaunchLock& lock, Sidecar& sidecar, SupervisionLoop& loop, Shown shown);
+    EngineLaunch(engine::Engine& engine, LaunchLock& lock, Sidecar& sidecar, SupervisionLoop& loop,
+                 ReceiveWatchdog& receive_watchdog, Shown shown);
 
     // For the program's start. Returns when the sidecar supervisor is there; the first time that takes minutes.
     void launch_packaged_engine(std::stop_token stop);
@@ -56,6 +58,7 @@ private:
     LaunchLock& lock_;
     Sidecar& sidecar_;
     SupervisionLoop& loop_;
+    ReceiveWatchdog& receive_watchdog_;
     const Shown shown_;
 
     std::atomic<bool> has_begun_ = false;

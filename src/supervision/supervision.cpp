@@ -5,7 +5,8 @@
 
 namespace supervision {
 
-Supervision::Supervision(engine::Engine& engine, EngineLaunch::Shown shown, std::function<bool()> session_is_ending)
+Supervision::Supervision(engine::Engine& engine, EngineLaunch::Shown shown, std::function<bool()> reload_main_webview,
+                         std::function<bool()> session_is_ending)
     : engine(engine),
       launch_lock(engine.host.clock, engine.layout.launch_lock()),
       script_runner(engine),
@@ -14,8 +15,9 @@ Supervision::Supervision(engine::Engine& engine, EngineLaunch::Shown shown, std:
       cli_check(engine),
       core(engine, cli_check, launch_lock, script_runner, sidecar, [this] { launch.end_supervision(); }),
       gateway(engine, script_runner),
+      receive_watchdog(engine, gateway, std::move(reload_main_webview)),
       loop(engine, runs, gateway, sidecar),
-      launch(engine, launch_lock, sidecar, loop, std::move(shown)),
+      launch(engine, launch_lock, sidecar, loop, receive_watchdog, std::move(shown)),
       stop(engine, launch, launch_lock, std::move(session_is_ending)) {}
 
 common::Result<std::string> Supervision::restart_core(const engine::CoreRestartWish& wish, std::stop_token stop) {
@@ -36,6 +38,7 @@ void Supervision::push_cloud_session(const std::string& label, const std::option
 }
 
 void Supervision::add_commands(commands::Table& table) {
+    receive_watchdog.add_commands(table);
     table.add("retry_engine_start", {"reason"},
               [this](const std::optional<std::string>& reason) { return launch.retry_engine_start(reason); });
     table.add("start_engine_and_wait", {"reason"},

@@ -13,6 +13,7 @@
 #include "supervision/engine_stop.hpp"
 #include "supervision/gateway_restart.hpp"
 #include "supervision/launch_lock.hpp"
+#include "supervision/receive_watchdog.hpp"
 #include "supervision/script_runner.hpp"
 #include "supervision/sidecar.hpp"
 #include "supervision/supervision_loop.hpp"
@@ -21,7 +22,7 @@ namespace supervision {
 
 struct Supervision : engine::AgentControl {
     // `session_is_ending` tells whether the computer shuts down or logs its user off.
-    Supervision(engine::Engine& engine, EngineLaunch::Shown shown,
+    Supervision(engine::Engine& engine, EngineLaunch::Shown shown, std::function<bool()> reload_main_webview,
                 std::function<bool()> session_is_ending = platform::session_is_ending);
 
     void add_commands(commands::Table& table);
@@ -42,6 +43,7 @@ struct Supervision : engine::AgentControl {
     CoreCliCheck cli_check;
     CoreRestart core;
     GatewayRestart gateway;
+    ReceiveWatchdog receive_watchdog;
     SupervisionLoop loop;
     EngineLaunch launch;
     EngineStop stop;

@@ -3,6 +3,7 @@
 #include <gio/gio.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <deque>
 #include <fstream>
@@ -155,6 +156,23 @@ TEST_F(GioDesktopTest, TellsWhetherTheUserLeavesTheComputer) {
         Service login("org.freedesktop.login1", answer);
         EXPECT_EQ(session_is_ending(), is_ending) << answer;
     }
+}
+
+TEST_F(GioDesktopTest, TellsThatTheComputerHasSlept) {
+    const BusService login("org.freedesktop.login1", [](auto...) { return "()"; });
+    common::Clock clock;
+    std::atomic<int> wake_ups = 0;
+    std::jthread listener([&](std::stop_token stop) {
+        watch_wake_ups(
+            clock, [&] { ++wake_ups; }, stop);
+    });
+    for (int tries = 0; tries < 1000 && wake_ups == 0; ++tries) {  // until it listens
+        g_dbus_connection_emit_signal(login.connection(), nullptr, "/org/freedesktop/login1",
+                                      "org.freedesktop.login1.Manager", "PrepareForSleep", g_variant_new("(b)", FALSE),
+                                      nullptr);
+        std::this_thread::sleep_for(10ms);
+    }
+    EXPECT_GT(wake_ups, 0);
 }
 
 }  // namespace

@@ -11,8 +11,11 @@ protected:
     ~SupervisionTest() override { end_tasks(); }
 
     std::string notices;
-    Supervision supervision{
-        engine, {"1.2", [this] { notices += "shown "; }, [this] { notices += "hidden "; }}, [] { return false; }};
+    int reloads = 0;  // of the main page
+    Supervision supervision{engine,
+                            {"1.2", [this] { notices += "shown "; }, [this] { notices += "hidden "; }},
+                            [this] { return ++reloads > 0; },
+                            [] { return false; }};
 };
 
 }  // namespace supervision
