@@ -10,7 +10,8 @@
 
 namespace app {
 
-Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std::function<bool()> reload_main_webview)
+Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std::function<bool()> reload_main_webview,
+             std::function<void(const shell::Dialog&)> show)
     : engine(engine),
       status_builder(engine),
       status_hub(
@@ -22,6 +23,7 @@ Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std
       model_switch(engine, [this] { status_hub.reset(); }),
       supervision(engine, std::move(shown), std::move(reload_main_webview)),
       runtime_switch(engine, supervision.cli_check, supervision.core, [this] { status_hub.reset(); }),
+      sign_in_watchdog(engine, supervision, std::move(show)),
       input(engine),
       viewer(engine, input),
       reconnect(engine, supervision, [this] { status_hub.reset(); }),
@@ -39,6 +41,7 @@ void Agent::start() {
     });
     question_watch.start();
     supervision.receive_watchdog.start();
+    sign_in_watchdog.start();
 }
 
 void Agent::look_for_questions(std::stop_token stop) {

@@ -6,6 +6,7 @@
 #include "engine/console_status_hub.hpp"
 #include "engine/model_switch.hpp"
 #include "supervision/runtime_switch.hpp"
+#include "supervision/sign_in_watchdog.hpp"
 #include "supervision/supervision.hpp"
 #include "terminal/answer_executor.hpp"
 #include "terminal/core_input.hpp"
@@ -16,7 +17,8 @@
 namespace app {
 
 struct Agent {
-    Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std::function<bool()> reload_main_webview);
+    Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std::function<bool()> reload_main_webview,
+          std::function<void(const shell::Dialog&)> show);
 
     void add_commands(commands::Table& table);
     // Launches the engine in the background, which takes minutes the first time.
@@ -30,6 +32,7 @@ struct Agent {
     engine::ModelSwitch model_switch;
     supervision::Supervision supervision;
     supervision::RuntimeSwitch runtime_switch;
+    supervision::SignInWatchdog sign_in_watchdog;
     terminal::CoreInput input;
     terminal::CoreViewer viewer;
     terminal::Reconnect reconnect;

@@ -49,11 +49,15 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                    .version = std::string(version),
                    .home_variants = logging::home_path_variants(host.folders.home_dir()),
                    .permissions = [&host](std::stop_token stop) { return permission_status(host, std::move(stop)); }},
-      agent_(engine_,
-             {.version = std::string(version),
-              .show_first_run_notice = [this] { show_first_run_notice(); },
-              .hide_first_run_notice = [this] { first_run_notice_.stop(); }},
-             [this] { return recovery_.reload_main_webview("receive-watchdog-reload"); }),
+      agent_(
+          engine_,
+          {.version = std::string(version),
+           .show_first_run_notice = [this] { show_first_run_notice(); },
+           .hide_first_run_notice = [this] { first_run_notice_.stop(); }},
+          [this] { return recovery_.reload_main_webview("receive-watchdog-reload"); },
+          [this](const shell::Dialog& dialog) {
+              tasks_.run("dialog", [=, this](std::stop_token stop) { shell_.ask(dialog, std::move(stop)); });
+          }),
       cloud_(engine_, agent_.supervision, std::string(version)),
       connect_code_(engine_),
       updates_(host, tasks_, events_, shell, addresses_,

@@ -1,0 +1,48 @@
+#pragma once
+// Helps a core whose Claude Code tries again and again with a sign-in that has expired, which its screen tells:
+// restarts it once, and when that was no help asks the user to sign in. It starts anew when the screen has been without
+// such lines for five minutes. What a person has typed doesn't count. One thread at a time may call.
+
+#include <functional>
+#include <string>
+
+#include "common/watch.hpp"
+#include "engine/agent_control.hpp"
+#include "shell/shell.hpp"
+
+namespace engine {
+struct Engine;
+}
+
+namespace supervision {
+
+class SignInWatchdog {
+public:
+    // `show` must not wait for the user.
+    SignInWatchdog(engine::Engine& engine, engine::AgentControl& agent, std::function<void(const shell::Dialog&)> show);
+
+    void start() { watch_.start(); }   // from now on it looks every 15 seconds
+    void check(std::stop_token stop);  // one such look, which lasts as long as the restart that follows from it
+
+private:
+    enum class Finding { nothing, retry_loop, still_expired };
+    struct Course {
+        enum class Stage { watching, restarted, user_told } stage = Stage::watching;
+        common::Instant since = {};  // of the restart, or when the screen last told of the expiry
+        std::string last_line = {};  // the last that told of it
+        common::Instant last_line_at = {};
+    };
+
+    Finding observe_core_screen(std::string_view screen);
+    bool is_retry_loop(std::string_view line);
+    void restart(std::stop_token stop);
+    void tell_user();
+
+    engine::Engine& engine_;
+    engine::AgentControl& agent_;
+    const std::function<void(const shell::Dialog&)> show_;
+    Course course_;
+    common::Watch watch_;
+};
+
+}  // namespace supervision
