@@ -27,6 +27,7 @@
 #include "common/tasks.hpp"
 #include "common/wait.hpp"
 #include "connections/connect_code.hpp"
+#include "connections/reenrolment.hpp"
 #include "engine/engine.hpp"
 #include "health/diagnostics.hpp"
 #include "logging/boot_record.hpp"
@@ -107,6 +108,7 @@ private:
     Agent agent_;
     cloud::Cloud cloud_;
     connections::ConnectCode connect_code_;
+    connections::Reenrolment reenrolment_;
     Updates updates_;
     Menus menus_;
     commands::Table table_;

@@ -26,6 +26,7 @@ common::Result<> Program::set_up(std::stop_token stop) {
     if (start_.on_ready) start_.on_ready(*this);
     wait_for_page(stop);
     agent_.start();
+    reenrolment_.start();
     updates_.start(start_.program);
     return {};
 }

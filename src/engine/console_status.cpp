@@ -146,8 +146,7 @@ ConsoleStatus ConsoleStatusBuilder::build_console_status(std::stop_token stop) {
 void ConsoleStatusBuilder::add_gateway_state(ConsoleStatus& status, std::stop_token stop) {
     const auto script = engine_.layout.control_script();
     if (!script) return;
-    const Path file = active_gateway_status_path(engine_.layout.data_dir(), engine_.workspace.workspace_to_read(),
-                                                 engine_.host.clock);
+    const Path file = active_gateway_status_path(engine_, engine_.workspace.workspace_to_read());
     if (auto known = read_gateway_state(file, engine_.host.clock)) {
         status.gateway_state = std::move(known->state);
         status.gateway_sample_age_s = known->age_s;
@@ -186,8 +185,7 @@ ConsoleStatus ConsoleStatusBuilder::core_status_report(ConsoleStatus status, com
     const auto model = runtime == CoreRuntime::claude ? model_.read_current_model(workspace) : std::nullopt;
     status.model_alias = normalize_model_choice(model.value_or("")).value_or("default");
     if (status.gateway_state)
-        status.gateway_reenroll = read_gateway_reenrolment(
-            active_gateway_status_path(engine_.layout.data_dir(), workspace, engine_.host.clock));
+        status.gateway_reenroll = read_gateway_reenrolment(active_gateway_status_path(engine_, workspace));
     write_onboarding_rows(workspace, status);
     return status;
 }

@@ -1,7 +1,9 @@
 #include "engine/gateway_status.hpp"
 
 #include "common/text.hpp"
+#include "engine/engine.hpp"
 #include "platform/files.hpp"
+#include "state/gateway_lanes.hpp"
 
 namespace engine {
 namespace {
@@ -52,10 +54,9 @@ Path gateway_status_path(const Path& workspace, const std::optional<std::string>
     return best;
 }
 
-Path active_gateway_status_path(const Path& data, const Path& workspace, const common::Clock& clock) {
-    const std::string text = platform::read_file(data / "channels/active-gateway-lane").value_or("");
-    const std::string lane(common::trim(text));
-    return gateway_status_path(workspace, lane.empty() ? std::nullopt : std::optional(lane), clock);
+Path active_gateway_status_path(const Engine& engine, const Path& workspace) {
+    return gateway_status_path(workspace, state::resolve_active_lane(engine.addresses, engine.host.folders),
+                               engine.host.clock);
 }
 
 std::optional<GatewayState> read_gateway_state(const Path& file, const common::Clock& clock) {

@@ -12,13 +12,14 @@
 
 namespace engine {
 
+struct Engine;
+
 // The file of a lane. Without one, or for "all": the newest, but a fresh one that says "connected" before all others.
 // It need not exist.
 std::filesystem::path gateway_status_path(const std::filesystem::path& workspace,
                                           const std::optional<std::string>& lane, const common::Clock& clock);
-// That of the lane which the user has chosen. `data` is the program's data folder.
-std::filesystem::path active_gateway_status_path(const std::filesystem::path& data,
-                                                 const std::filesystem::path& workspace, const common::Clock& clock);
+// That of the lane which the user has chosen.
+std::filesystem::path active_gateway_status_path(const Engine& engine, const std::filesystem::path& workspace);
 
 struct GatewayState {
     std::string state;  // "connected", "auth_rejected", "reconnecting" or "stale"

@@ -3,11 +3,17 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "platform/folders.hpp"
+#include "state/addresses.hpp"
 
 namespace state {
 
 std::optional<std::string> read_active_homeserver(const platform::Folders& folders);  // as the page gave it
+
+// The chat user who lets devices in again. On a server that isn't the maker's own, that is the one of the primary
+// domain.
+std::string concierge_user_id(const Addresses& addresses, std::string_view homeserver);
 
 }  // namespace state

@@ -71,9 +71,8 @@ void ReceiveWatchdog::start() {
 void ReceiveWatchdog::check() {
     const auto workspace = engine_.workspace.resolve_workspace_cached();
     const std::scoped_lock lock(mutex_);
-    const common::Json status = workspace ? platform::read_json(engine::active_gateway_status_path(
-                                                engine_.host.folders.app_data_dir(), *workspace, engine_.host.clock))
-                                          : common::Json();
+    const common::Json status =
+        workspace ? platform::read_json(engine::active_gateway_status_path(engine_, *workspace)) : common::Json();
     if (!status.is_null()) check_gateway_progress(status);
 
     if (const auto reason = reason_to_reconnect(webview_)) {

@@ -137,8 +137,7 @@ void SupervisionLoop::record_gateway_state(Course& course, const std::string& ga
 }
 
 bool SupervisionLoop::has_gateway_status_since(common::WallTime time) {
-    const auto file = engine::active_gateway_status_path(engine_.host.folders.app_data_dir(),
-                                                         engine_.workspace.workspace_to_read(), engine_.host.clock);
+    const auto file = engine::active_gateway_status_path(engine_, engine_.workspace.workspace_to_read());
     std::error_code error;
     const auto written = std::filesystem::last_write_time(file, error);
     return !error && std::chrono::file_clock::to_sys(written) > time;

@@ -49,8 +49,8 @@ TEST_F(GatewayStatusTest, AFileOfAConnectedGatewayIsReadFirst) {
             << (files.empty() ? "" : files[0].name) << " " << lane.value_or("");
     }
     write(layout.data_dir() / "channels/active-gateway-lane", "home\n");
-    EXPECT_EQ(active_gateway_status_path(layout.data_dir(), folder / "workspace", host.clock).filename(),
-              "gateway-status.home.json");
+    write(layout.data_dir() / "channels/wayfarer/.env", "WYF_REMOTE_TOKEN_HOME=t\n");
+    EXPECT_EQ(active_gateway_status_path(engine, folder / "workspace").filename(), "gateway-status.home.json");
 }
 
 TEST_F(GatewayStatusTest, SaysHowTheGatewayIsConnected) {
