@@ -6,6 +6,7 @@
 #include "engine/runtime_commands.hpp"
 #include "engine/supervisor_status.hpp"
 #include "engine/user_run_core.hpp"
+#include "engine/worker_pool.hpp"
 #include "terminal/terminal_commands.hpp"
 
 namespace app {
@@ -60,6 +61,7 @@ void Agent::add_commands(commands::Table& table) {
     engine::add_model_commands(table, model_switch);
     engine::add_agent_mode_commands(table, engine);
     engine::add_onboarding_task_commands(table, engine);
+    engine::add_worker_commands(table, engine);
     terminal::add_terminal_commands(table, engine, input, viewer, reconnect);
     supervision.add_commands(table);
     supervision::add_runtime_switch_commands(table, runtime_switch);

@@ -1,0 +1,45 @@
+#include "engine/worker_pool.hpp"
+
+#include <fmt/format.h>
+
+#include "common/digest.hpp"
+#include "common/print.hpp"
+#include "common/text.hpp"
+#include "engine/engine.hpp"
+
+namespace engine {
+
+using common::fail, common::Json;
+
+common::Result<Json> restart_pool_worker(Engine& engine, const std::string& worker, std::stop_token stop) {
+    if (!common::is_hex32(worker)) return fail("not a worker id");
+    if (engine.preferences.read_runtime_core_path())
+        return fail("workers belong to the external core; restart them there");
+
+    const std::string not_yet = "this Kestrel can't restart workers yet";
+    const auto output = engine.scripts.run({.script = "engine/kestrel/skills/worker-pool/scripts/pool_remedy.py",
+                                            .arguments = {"--workspace", engine.layout.workspace_dir(), "--repo",
+                                                          engine.layout.engine_dir() / "kestrel", "--restart", worker},
+                                            .limit = std::chrono::minutes(2),
+                                            .environment = engine.scripts.engine_environment(stop)},
+                                           stop);
+    if (!output) return fail(output.error().kind == common::ErrorKind::not_found ? not_yet : output.error().text);
+
+    Json answer = printed_object(output->out, Question::Object::first);
+    if (!answer.is_null()) {
+        common::print_error("pool-lifecycle: restart " + worker + ": " + common::write_json(answer["result"]));
+        return answer;
+    }
+    const std::string error = common::to_utf8(output->error);
+    if (error.contains("unrecognized arguments")) return fail(not_yet);  // an older engine
+    return fail(
+        fmt::format("restart gave no result (exit {}): {}", output->exit.code.value_or(-1), common::trim(error)));
+}
+
+void add_worker_commands(commands::Table& table, Engine& engine) {
+    table.add("worker_restart", {"workerId"}, [&engine](const std::string& worker, std::stop_token stop) {
+        return restart_pool_worker(engine, worker, std::move(stop));
+    });
+}
+
+}  // namespace engine
