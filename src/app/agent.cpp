@@ -24,8 +24,9 @@ Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std
       model_switch(engine, [this] { status_hub.reset(); }),
       supervision(engine, std::move(shown), std::move(reload_main_webview)),
       runtime_switch(engine, supervision.cli_check, supervision.core, [this] { status_hub.reset(); }),
-      sign_in_watchdog(engine, supervision, std::move(show)),
+      sign_in_watchdog(engine, supervision, show),
       input(engine),
+      ceremony_check(engine, input, std::move(show)),
       viewer(engine, input),
       reconnect(engine, supervision, [this] { status_hub.reset(); }),
       questions(engine),
@@ -43,6 +44,7 @@ void Agent::start() {
     question_watch.start();
     supervision.receive_watchdog.start();
     sign_in_watchdog.start();
+    ceremony_check.start();
 }
 
 void Agent::look_for_questions(std::stop_token stop) {

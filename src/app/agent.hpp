@@ -5,6 +5,7 @@
 #include "common/watch.hpp"
 #include "engine/console_status_hub.hpp"
 #include "engine/model_switch.hpp"
+#include "supervision/ceremony_check.hpp"
 #include "supervision/runtime_switch.hpp"
 #include "supervision/sign_in_watchdog.hpp"
 #include "supervision/supervision.hpp"
@@ -34,6 +35,7 @@ struct Agent {
     supervision::RuntimeSwitch runtime_switch;
     supervision::SignInWatchdog sign_in_watchdog;
     terminal::CoreInput input;
+    supervision::CeremonyCheck ceremony_check;
     terminal::CoreViewer viewer;
     terminal::Reconnect reconnect;
     terminal::QuestionEvents questions;

@@ -77,7 +77,7 @@ common::Result<> CoreInput::send_keys_to_pane(const std::string& socket, const s
         const bool timed_out = sent.error().kind == common::ErrorKind::timed_out;
         const std::string reason = timed_out ? " timed out after 5s" : " failed: " + sent.error().text;
         print_error(label + ": send-keys" + reason);
-        return fail("tmux send-keys" + reason);
+        return fail("tmux send-keys" + reason, sent.error().kind);
     }
 
     const auto in_mode = engine_.core.ask_tmux(socket, {"display-message", "-p", "-t", pane, "#{pane_in_mode}"});
@@ -90,6 +90,10 @@ common::Result<> CoreInput::send_keys_to_pane(const std::string& socket, const s
     }
     print_error(label + ": send-keys ok");
     return {};
+}
+
+bool CoreInput::is_asked(const std::string& socket, const std::string& target) {
+    return asks_something(read_screen(socket, target));
 }
 
 void CoreInput::cancel_copy_mode(const std::string& socket, const std::string& session) {
@@ -121,7 +125,7 @@ common::Result<> CoreInput::core_send_login(std::stop_token stop) {
         return fail(message);
     }
 
-    if (asks_something(read_screen(*socket, target))) {
+    if (is_asked(*socket, target)) {
         const std::string message = "The agent is asking something in its terminal. Answer that first.";
         log_login(message);
         return fail(message);

@@ -32,6 +32,8 @@ public:
     common::Result<> send_keys_to_pane(const std::string& socket, const std::string& target,
                                        const std::vector<std::string>& keys, Keys kind, const std::string& label,
                                        std::stop_token stop);
+    // Whether a question waits in the pane: keys would answer it.
+    bool is_asked(const std::string& socket, const std::string& target);
     void cancel_copy_mode(const std::string& socket, const std::string& session);
 
     // Whether the user's keys must not reach a session, because the engine itself feeds its Codex. Decided once a
