@@ -59,6 +59,7 @@ void EngineLaunch::rearm_supervision_after_owner_start() {
 void EngineLaunch::end_supervision() {
     receive_watchdog_.forget_gateway();
     newest_.stop();
+    switch_.stop();
     // What still runs then is an installation or a launcher, which ends with the engine's processes.
     const common::TimeLimit limit(engine_.host.clock, 2s);
     turn_.lock(limit.token());

@@ -41,6 +41,8 @@ public:
 
     // To be called before the engine's processes are ended: nothing starts them again, until the next launch.
     void end_supervision();
+    // For a switch to another runtime, which ends with a start of the core: its token stops with the supervision, too.
+    common::Newest::Run begin_switch(std::stop_token stop) { return switch_.begin(std::move(stop)); }
     bool has_begun() const { return has_begun_; }  // whether this program has ever launched the engine
 
 private:
@@ -64,6 +66,7 @@ private:
     std::atomic<bool> has_begun_ = false;
     common::FairMutex turn_;  // held from the beginning of a launch to the end of its supervision
     common::Newest newest_;
+    common::Newest switch_;
 };
 
 }  // namespace supervision

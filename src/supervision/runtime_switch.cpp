@@ -103,7 +103,8 @@ Result<CoreSwitchOutcome> RuntimeSwitch::begin_switch(const std::string& target,
     if (!workspace) return fail("could not resolve the core workspace");
     const auto turn = turn_.try_lock();
     if (!turn) return fail("a runtime switch is already under way");
-    return switch_core_runtime(is_codex ? CoreRuntime::codex : CoreRuntime::claude, *workspace, std::move(stop));
+    const common::Newest::Run run = launch_.begin_switch(std::move(stop));
+    return switch_core_runtime(is_codex ? CoreRuntime::codex : CoreRuntime::claude, *workspace, run.token());
 }
 
 CoreSwitchOutcome RuntimeSwitch::switch_core_runtime(CoreRuntime target, const Path& workspace, std::stop_token stop) {

@@ -1,7 +1,8 @@
 #pragma once
 // Moves the core from one coding CLI to the other. What is missing is installed, and the core finishes its reply first,
 // so that a call may last for half an hour; pages hear how far it has come. When the core does not come back on the
-// other CLI, it returns to the one before. One switch at a time; any thread may call.
+// other CLI, it returns to the one before. Whoever stops the core stops the switch. One switch at a time; any thread may
+// call.
 
 #include <filesystem>
 #include <functional>
@@ -13,6 +14,7 @@
 #include "common/wait.hpp"
 #include "supervision/core_cli_check.hpp"
 #include "supervision/core_restart.hpp"
+#include "supervision/engine_launch.hpp"
 
 namespace supervision {
 
@@ -37,9 +39,13 @@ struct CoreSwitchOutcome {
 class RuntimeSwitch {
 public:
     // `core_replaced` is called after each restart, whatever came of it: the core's status is another now.
-    RuntimeSwitch(engine::Engine& engine, CoreCliCheck& cli_check, CoreRestart& core,
+    RuntimeSwitch(engine::Engine& engine, CoreCliCheck& cli_check, CoreRestart& core, EngineLaunch& launch,
                   std::function<void()> core_replaced)
-        : engine_(engine), cli_check_(cli_check), core_(core), core_replaced_(std::move(core_replaced)) {}
+        : engine_(engine),
+          cli_check_(cli_check),
+          core_(core),
+          launch_(launch),
+          core_replaced_(std::move(core_replaced)) {}
 
     // `target` is "claude" or "codex". Fails only when the switch did not begin.
     common::Result<CoreSwitchOutcome> core_switch_runtime(const std::string& target, std::stop_token stop);
@@ -64,6 +70,7 @@ private:
     engine::Engine& engine_;
     CoreCliCheck& cli_check_;
     CoreRestart& core_;
+    EngineLaunch& launch_;
     const std::function<void()> core_replaced_;
     common::FairMutex turn_;  // held by a switch
 };
