@@ -70,6 +70,7 @@ bool is_core_name(std::string_view session) {
 
 void QuestionEvents::scan_hitl_prompts(const std::filesystem::path& workspace) {
     if (!first_scan_) first_scan_ = engine_.host.clock.now();
+    const std::filesystem::path events = workspace / "state/hitl/events";
     std::set<Pane> seen;
     for (const std::string& socket : {engine_.core.core_socket_info().socket, std::string()}) {
         const std::string panes =
@@ -82,21 +83,28 @@ void QuestionEvents::scan_hitl_prompts(const std::filesystem::path& workspace) {
             if ((socket.empty() && !is_core_name(pane.session)) || !seen.insert(pane).second) continue;
             const auto screen = engine_.core.tmux_capture_pane(socket, pane.session);
             if (!screen) continue;
-            const auto published = publish(pane, common::trim(line.substr(tab)), classify_tui_screen(*screen),
-                                           workspace / "state/hitl/events");
+            const auto published = publish(pane, common::trim(line.substr(tab)), classify_tui_screen(*screen), events);
             if (!published)
                 common::print_error("hitl-events: write failed for " + pane.session + ": " + published.error().text);
         }
     }
+    // A session takes its question with it.
+    std::erase_if(published_, [&](const auto& known) {
+        return !seen.contains(known.first) && clear(known.first, known.second.guard, events);
+    });
+}
+
+common::Result<> QuestionEvents::clear(const Pane& pane, const std::string& guard,
+                                       const std::filesystem::path& events) {
+    const common::Json::Object cleared{
+        {"cleared", true}, {"guard", guard}, {"schema", schema_name}, {"session", pane.session}};
+    return platform::write_file_atomic(events / event_file_name(pane.session, guard), common::write_json(cleared));
 }
 
 common::Result<> QuestionEvents::publish(const Pane& pane, std::string_view runtime, const ScreenClassification& screen,
                                          const std::filesystem::path& events) {
     if (const auto old = published_.find(pane); old != published_.end() && old->second.guard != screen.guard) {
-        const common::Json::Object cleared{
-            {"cleared", true}, {"guard", old->second.guard}, {"schema", schema_name}, {"session", pane.session}};
-        CHECK(platform::write_file_atomic(events / event_file_name(pane.session, old->second.guard),
-                                          common::write_json(cleared)));
+        CHECK(clear(pane, old->second.guard, events));
         published_.erase(old);
     }
     const auto known = published_.find(pane);

@@ -45,6 +45,7 @@ private:
         std::filesystem::file_time_type since;
     };
 
+    static common::Result<> clear(const Pane& pane, const std::string& guard, const std::filesystem::path& events);
     common::Result<> publish(const Pane& pane, std::string_view runtime, const ScreenClassification& screen,
                              const std::filesystem::path& events);
 

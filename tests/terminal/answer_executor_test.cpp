@@ -86,5 +86,18 @@ TEST_F(TerminalTest, AnAnswerGrantsOnlyTheCommandThatItWasGivenTo) {
                   R"(","schema":"tessel.wyf.hitl.runtime_event.v1","session":"kestrel-core"})");
 }
 
+TEST_F(TerminalTest, AQuestionGoesWithItsSession) {
+    QuestionEvents questions(engine);
+    host.environment.set("TMUX_TMPDIR", folder.path());
+    start_own("kestrel-core", {"cat"});
+    questions.scan_hitl_prompts(folder / "workspace");
+    const std::filesystem::path event =
+        std::filesystem::directory_iterator(folder / "workspace/state/hitl/events")->path();
+    EXPECT_EQ(platform::read_json(event)["session"].text_or(""), "kestrel-core");
+    EXPECT_TRUE(core.ask_tmux(own_socket, {"kill-server"}));
+    questions.scan_hitl_prompts(folder / "workspace");
+    EXPECT_TRUE(platform::read_json(event)["cleared"].as_bool().value_or(false));
+}
+
 }  // namespace
 }  // namespace terminal
