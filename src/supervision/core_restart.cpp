@@ -35,7 +35,7 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
     TRY(LaunchLock::Guard guard, lock_.acquire_launch_lock_or_refuse(stop));
     if (const auto waited = timeline.mark("launch-lock"); waited > 50ms)
         print_error(fmt::format("core-restart: waited {}ms for an in-flight launcher run to finish", waited.count()));
-    if (wish.is_still_needed && !wish.is_still_needed()) return "the core is up already";
+    if (wish.is_still_needed && !wish.is_still_needed()) return "no longer needed";
 
     // Without the failure's kind, which would be taken for one of the restart's.
     if (const auto outcome = cli_check_.core_cli_check(wish.label, stop); !outcome) return fail(outcome.error().text);

@@ -1,8 +1,8 @@
 #pragma once
 // Moves the core from one coding CLI to the other. What is missing is installed, and the core finishes its reply first,
 // so that a call may last for half an hour; pages hear how far it has come. When the core does not come back on the
-// other CLI, it returns to the one before. Whoever stops the core stops the switch. One switch at a time; any thread may
-// call.
+// other CLI, it returns to the one before. Whoever stops the core stops the switch. One switch at a time; any thread
+// may call.
 
 #include <filesystem>
 #include <functional>

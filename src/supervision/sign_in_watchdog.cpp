@@ -87,7 +87,12 @@ void SignInWatchdog::restart(std::stop_token stop) {
     log("401 OAuth-expiry retry loop confirmed — recycling the Claude session");
     (void)engine_.host.desktop.notify("Claude session re-authenticating",
                                       "Its login token expired — restarting the Claude session now. Kestrel stays up.");
-    const auto outcome = agent_.restart_core({.reason = "auth-watchdog: OAuth-expiry 401 retry loop"}, std::move(stop));
+    // While it waited for its turn, the core may have been stopped, or restarted already.
+    const auto is_still_expired = [this] {
+        return !expiry_line(engine_.core.capture_core_pane().value_or("")).empty();
+    };
+    const auto outcome =
+        agent_.restart_core({"auth-watchdog: OAuth-expiry 401 retry loop", is_still_expired}, std::move(stop));
     log(outcome ? "session recycled: " + *outcome : "recycle failed: " + outcome.error().text);
 }
 
