@@ -45,16 +45,19 @@ std::optional<MenuOption> numbered_option(std::string_view line) {
     return MenuOption{std::string(text.substr(0, 1)), std::string(trim(text.substr(3)))};
 }
 
-std::vector<MenuOption> numbered_options(Lines lines) {
-    std::vector<MenuOption> options;
-    for (const std::string_view line : lines)
-        if (auto option = numbered_option(line)) options.push_back(*std::move(option));
-    return options;
+// The lowest one: other numbered lines above it are no answers.
+Place find_menu(Lines lines) {
+    Place first;
+    for (size_t i = 0; i < lines.size(); ++i)
+        if (const auto option = numbered_option(lines[i]); option && (!first || option->id == "1")) first = i;
+    return first;
 }
 
-Place find_option(Lines lines) {
-    const auto found = std::ranges::find_if(lines, [](auto line) { return numbered_option(line).has_value(); });
-    return found == lines.end() ? Place() : found - lines.begin();
+std::vector<MenuOption> numbered_options(Lines lines) {
+    std::vector<MenuOption> options;
+    for (const std::string_view line : lines.subspan(find_menu(lines).value_or(lines.size())))
+        if (auto option = numbered_option(line)) options.push_back(*std::move(option));
+    return options;
 }
 
 std::string text_of(Lines lines) {
@@ -78,7 +81,7 @@ ScreenClassification question(Lines lines, ScreenKind kind, std::optional<std::s
             .prompt = prompt ? std::optional<std::string>(*prompt) : std::nullopt,
             .options = numbered_options(guarded),
             .guard = screen_guard(guarded),
-            .subject = subject_of(lines.first(start + find_option(guarded).value_or(0)))};
+            .subject = subject_of(lines.first(start + find_menu(guarded).value_or(0)))};
 }
 
 ScreenClassification session_limit(Lines lines, size_t start) {
@@ -111,7 +114,7 @@ ScreenClassification trust_folder(Lines lines) {
 }
 
 ScreenClassification selection(Lines lines) {
-    const size_t first = find_option(lines).value_or(0);
+    const size_t first = find_menu(lines).value_or(0);
     std::optional<std::string_view> prompt;
     for (size_t i = first; i-- > 0 && !prompt;)
         if (const std::string_view text = trim(lines[i]); !text.empty() && !starts_with_any(text, {"☐", "❯", "─"}))
@@ -166,29 +169,37 @@ ScreenClassification classify_tui_screen(std::string_view screen) {
     const std::vector<std::string_view> all = common::lines(screen);
     const Lines lines = all;
     const auto shows = [&](std::string_view phrase) { return find_first(lines, phrase).has_value(); };
-    // Codex has gone on since when its input stands below.
+    // Any text on the screen may read like a question. It is none when Codex's input or another question stands below.
     const auto find_current = [&](std::string_view phrase) {
         const Place place = find_last(lines, phrase);
-        return place && find_first(lines.subspan(*place + 1), "Ask Codex to do anything") ? Place() : place;
+        const bool is_over = place && std::ranges::any_of(lines.subspan(*place + 1), [](std::string_view line) {
+                                 return line.contains("Ask Codex to do anything") ||
+                                        line.contains("Yes, and don't ask again") ||
+                                        common::trim_end(line).ends_with("?");
+                             });
+        return is_over ? Place() : place;
+    };
+    const auto find_notice = [&](std::string_view phrase) {
+        const Place place = find_first(lines, phrase);
+        return place && find_menu(lines.subspan(*place)) ? Place() : place;
     };
 
     if (const Place notice = find_current("Update available!"))
         return question(lines, ScreenKind::update_available, without_marks(trim(lines[*notice]), {"✨"}), *notice);
     if (const Place asked = find_current(codex_trust_question))
         return question(lines, ScreenKind::trust_folder, codex_trust_question, *asked);
-    if (const Place expired = find_first(lines, "OAuth access token has expired")) {
+    if (const Place expired = find_notice("OAuth access token has expired")) {
         return {.kind = ScreenKind::auth_expired,
                 .guard = screen_guard(lines.subspan(*expired)),
                 .subject = subject_of(lines.first(*expired))};
     }
-    if (const Place limit = find_first(lines, "hit your session limit")) return session_limit(lines, *limit);
-    if (shows("Is this a project you created or one you trust")) return trust_folder(lines);
-    if (shows("ready to execute. Would you like to proceed?"))
+    if (const Place limit = find_notice("hit your session limit")) return session_limit(lines, *limit);
+    if (find_current("Is this a project you created or one you trust")) return trust_folder(lines);
+    if (const Place plan = find_current("ready to execute. Would you like to proceed?"))
         return question(lines, ScreenKind::plan_approval,
-                        "Claude has written up a plan and is ready to execute. Would you like to proceed?",
-                        *find_first(lines, "Would you like to proceed?"));
+                        "Claude has written up a plan and is ready to execute. Would you like to proceed?", *plan);
     if (shows("Enter to select") && shows("Esc to cancel")) return selection(lines);
-    const Place permission = find_first(lines, permission_question);
+    const Place permission = find_last(lines, permission_question);
     if (permission || (shows("Yes, and don't ask again") && shows("No")))
         return question(lines, ScreenKind::permission,
                         permission ? std::optional(trim(lines[*permission])) : std::nullopt, permission.value_or(0));

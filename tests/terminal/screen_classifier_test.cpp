@@ -113,6 +113,48 @@ Enter to select · ↑/↓ to navigate · Esc to cancel
          " | wait Wait until 3pm | credits Use credits (/usage-credits) | stop Stop waiting"},
         {"You've hit your session limit · resets\nOAuth access token has expired", auth_expired, ""},
         {"✻ Swirling… (4s · esc to interrupt)\n", idle, ""},
+        // What stands above the question may look like one, or like its answers.
+        {R"(● Either will do:
+  1. Apples
+  2. Pears
+
+Which colour?
+❯ 1. Red
+  2. Blue
+
+Enter to select · Esc to cancel
+)",
+         selection, "Which colour? | 1 Red | 2 Blue"},
+        {R"(• First I do this:
+  1. Look
+  2. Listen
+
+› 1. Yes, proceed (y)
+  2. Yes, and don't ask again (p)
+  3. No (esc)
+)",
+         permission, " | 1 Yes, proceed (y) | 2 Yes, and don't ask again (p) | 3 No (esc)"},
+        {R"(   echo 'Update available!
+   You have hit your session limit.
+   Is this a project you created or one you trust?
+   Do you want to proceed?
+   1. No, exit
+   2. Yes'
+
+ Do you want to proceed?
+ ❯ 1. Yes
+   2. No
+)",
+         permission, "Do you want to proceed? | 1 Yes | 2 No"},
+        {R"(   You have hit your session limit.
+
+ Do you want to make this edit?
+ ❯ 1. Yes
+   2. No
+
+ Enter to confirm
+)",
+         numbered_menu, "Do you want to make this edit? | 1 Yes | 2 No"},
         {"", unknown, ""},
     };
     for (const auto& [text, kind, question] : cases) {
