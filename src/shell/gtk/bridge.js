@@ -146,12 +146,12 @@
 
   const listeners = new Set();
   let events;
-  let listening = Promise.resolve(); // until the program has answered every listen()
+  let listening = Promise.resolve(); // until the program has answered every listen(), and the callers have gone on
 
   function register(listener) {
     const answer = invoke("plugin:event|listen", { event: listener.event, handler: events });
     const numbered = answer.then((id) => (listener.id = id));
-    listening = Promise.allSettled([listening, numbered]).then(() => {});
+    listening = Promise.allSettled([listening, numbered]).then(() => new Promise((resolve) => setTimeout(resolve)));
     return numbered;
   }
 
