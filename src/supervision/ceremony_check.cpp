@@ -55,10 +55,6 @@ bool was_short_turn(std::string_view line) {
     return line.contains("· done");
 }
 
-bool shows_any(const std::vector<std::string_view>& lines, size_t last, const auto& fits) {
-    return std::ranges::any_of(lines | std::views::drop(lines.size() - std::min(last, lines.size())), fits);
-}
-
 std::string describe_time(uint64_t seconds) {
     const auto local = [](std::time_t time) {
         std::tm parts{};
@@ -142,14 +138,17 @@ void CeremonyCheck::check(std::stop_token stop) {
     }
     const std::string screen = engine_.core.tmux_capture_pane(core.socket, *pane).value_or("");
     const auto lines = filled_lines(screen);
-    const bool may_have_begun = shows_any(lines, 3, [](std::string_view line) { return line.contains("/startup"); });
+    const auto from_below = lines | std::views::reverse;
+    const bool may_have_begun = std::ranges::any_of(from_below | std::views::take(3),
+                                                    [](std::string_view line) { return line.contains("/startup"); });
     if (may_have_begun || input_.is_asked(core.socket, *pane)) return;  // what is typed would answer a question
 
     const auto type = [&](std::string_view text) { return type_line(core.socket, *pane, std::string(text), stop); };
     if (ceremony.is_missing()) return help_ceremony(*workspace, ceremony, startup_refusal(screen), type);
-    const bool is_typed = shows_any(lines, 8, [](std::string_view line) {
-        return typed_text(line).value_or("").starts_with(nudge.substr(0, nudge.find('.') + 1));
-    });
+    // Above its input, the core still shows what it was told before.
+    const auto last = from_below | std::views::take(8);
+    const auto input = std::ranges::find_if(last, [](std::string_view line) { return typed_text(line).has_value(); });
+    const bool is_typed = input != last.end() && typed_text(*input)->starts_with(nudge.substr(0, nudge.find('.') + 1));
     if (!is_typed) help_watcher(*workspace, type);
 }
 

@@ -25,9 +25,9 @@ protected:
     CeremonyCheckTest() {
         write_checkout(folder / "checkout", "[ $1 = workspace ] && echo " + (folder / "workspace").native());
         EXPECT_TRUE(preferences.set_core_path(folder / "checkout"));
-        write_program(
-            folder / "bin/claude",
-            "printf '❯ 1. Yes'; while read -r line; do echo \"$line\" >> typed; printf '\\033[H\\033[2J'; done");
+        write_program(folder / "bin/claude",
+                      "printf '❯ 1. Yes'; while read -r line; do echo \"$line\" >> typed; "
+                      "printf '\\033[H\\033[2J❯ %s\\n❯ ' \"${line#/}\"; done");
         socket_ = start_session("shared", "kestrel-core", {"claude", "--name", "kestrel-core"});
     }
     void write_ceremony(int session_start, int stamp) {
@@ -70,9 +70,14 @@ TEST_F(CeremonyCheckTest, TypesWhatHelpsTwiceAtMostAndThenTellsTheUser) {
     write_ceremony(1003, 1004);
     write(workspace_ / "state/watch-tasks-stream.pid", "2000000000\n");
     EXPECT_EQ(typed_after(0s, twice), twice);
-    host.clock.advance(300s);
-    check_.check({});
-    EXPECT_TRUE(becomes_true([&] { return read(folder / "typed").contains("Your task watcher is not running."); }));
+    for (const int nudges : {1, 2}) {
+        host.clock.advance(300s);
+        EXPECT_TRUE(becomes_true([&] {
+            check_.check({});
+            const std::string typed = read(folder / "typed");
+            return typed.contains("Your task watcher is not running.") && std::ranges::count(typed, '\n') == 3 + nudges;
+        }));
+    }
 }
 
 }  // namespace
