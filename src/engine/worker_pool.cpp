@@ -11,18 +11,33 @@ namespace engine {
 
 using common::fail, common::Json;
 
+namespace {
+
+// The worker that a script starts inherits it.
+platform::ChildEnvPairs worker_environment(Engine& engine, std::stop_token stop) {
+    platform::ChildEnvPairs environment = engine.scripts.engine_environment(std::move(stop));
+    const bool is_on = engine.preferences.is_enabled(state::RuntimeSwitch::agent_activity_lifecycle);
+    for (const char* flag : {"REMOTE_TASK_LIFECYCLE_V2", "REMOTE_TASK_TURN_CONTEXT", "KESTREL_STOP_INTERRUPT"})
+        environment.emplace_back(flag, is_on ? "1" : "0");
+    return environment;
+}
+
+}  // namespace
+
 common::Result<Json> restart_pool_worker(Engine& engine, const std::string& worker, std::stop_token stop) {
     if (!common::is_hex32(worker)) return fail("not a worker id");
     if (engine.preferences.read_runtime_core_path())
         return fail("workers belong to the external core; restart them there");
 
+    const std::filesystem::path checkout = engine.layout.engine_dir() / "kestrel";
     const std::string not_yet = "this Kestrel can't restart workers yet";
-    const auto output = engine.scripts.run({.script = "engine/kestrel/skills/worker-pool/scripts/pool_remedy.py",
-                                            .arguments = {"--workspace", engine.layout.workspace_dir(), "--repo",
-                                                          engine.layout.engine_dir() / "kestrel", "--restart", worker},
-                                            .limit = std::chrono::minutes(2),
-                                            .environment = engine.scripts.engine_environment(stop)},
-                                           stop);
+    const auto output = engine.scripts.run(
+        {.script = "engine/kestrel/skills/worker-pool/scripts/pool_remedy.py",
+         .arguments = {"--workspace", engine.layout.workspace_dir(), "--repo", checkout, "--restart", worker},
+         .limit = std::chrono::minutes(2),
+         .environment = worker_environment(engine, stop),
+         .folder = checkout},
+        stop);
     if (!output) return fail(output.error().kind == common::ErrorKind::not_found ? not_yet : output.error().text);
 
     Json answer = printed_object(output->out, Question::Object::first);

@@ -13,7 +13,7 @@ constexpr std::string_view core_runtime_member = "coreRuntime";
 
 constexpr std::string_view member_of(RuntimeSwitch which) {
     constexpr std::string_view members[] = {"codexAppServer", "authWatchdog", "ceremonyHealthCheck",
-                                            "restartCoreOnUpdate"};
+                                            "restartCoreOnUpdate", "agentActivityLifecycle"};
     return members[static_cast<size_t>(which)];
 }
 

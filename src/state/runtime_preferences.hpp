@@ -17,7 +17,13 @@
 
 namespace state {
 
-enum class RuntimeSwitch { codex_app_server, auth_watchdog, ceremony_health_check, restart_core_on_update };
+enum class RuntimeSwitch {
+    codex_app_server,
+    auth_watchdog,
+    ceremony_health_check,
+    restart_core_on_update,
+    agent_activity_lifecycle,  // of the engine's workers
+};
 
 class RuntimePreferences {
 public:

@@ -15,13 +15,16 @@ TEST_F(EngineTest, RestartsAWorkerWhereTheEngineCan) {
     EXPECT_EQ(restart(worker), "!this Kestrel can't restart workers yet");
 
     const std::pair<std::string, std::string> cases[] = {
-        {"print('so:'); print(json.dumps({'result': sys.argv[5:]})); sys.exit(1)",
-         R"({"result":["--restart",")" + worker + R"("]})"},
+        {"print('so:'); print(json.dumps({'result': sys.argv[5:] + [os.environ['KESTREL_STOP_INTERRUPT']]})); "
+         "sys.exit(1)",
+         R"({"result":["--restart",")" + worker + R"(","0"]})"},
         {"sys.exit('error: unrecognized arguments: --restart')", "!this Kestrel can't restart workers yet"},
         {"sys.exit(' no pool ')", "!restart gave no result (exit 1): no pool"},
     };
+    EXPECT_TRUE(preferences.set_enabled(state::RuntimeSwitch::agent_activity_lifecycle, false));
     for (const auto& [script, answer] : cases) {
-        write(layout.engine_dir() / "kestrel/skills/worker-pool/scripts/pool_remedy.py", "import json, sys\n" + script);
+        write(layout.engine_dir() / "kestrel/skills/worker-pool/scripts/pool_remedy.py",
+              "import json, os, sys\n" + script);
         EXPECT_EQ(restart(worker), answer);
     }
 }
