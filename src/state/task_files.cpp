@@ -76,8 +76,8 @@ common::Result<std::optional<std::string>> take_result(const Path& workspace, co
     return std::optional(common::to_utf8(text));
 }
 
-common::Result<> write_proactive_notice(const Path& workspace, const common::Clock& clock, const std::string& kind,
-                                        std::string_view notice) {
+common::Result<Path> write_proactive_notice(const Path& workspace, const common::Clock& clock, const std::string& kind,
+                                            std::string_view notice) {
     const Path folder = workspace / "results";
     std::error_code error;
     std::filesystem::create_directories(folder, error);
@@ -86,7 +86,7 @@ common::Result<> write_proactive_notice(const Path& workspace, const common::Clo
         write_numbered(folder, "proactive-" + kind + "-", clock.unix_ms() / 1000,
                        [&](const std::string&) { return "[dm-only]\n" + common::to_utf8(notice) + "\n"; });
     if (!written) return common::fail("write " + folder.native() + ": " + written.error().text);
-    return {};
+    return folder / (*written + ".txt");
 }
 
 }  // namespace state

@@ -32,8 +32,9 @@ common::Result<std::string> write_task(const std::filesystem::path& workspace, c
 // The core's answer, none as long as there is none. It is then moved to the archive, and the task with it.
 common::Result<std::optional<std::string>> take_result(const std::filesystem::path& workspace, const std::string& id);
 
-// Has the core tell the user something. `kind` is a word for the file's name.
-common::Result<> write_proactive_notice(const std::filesystem::path& workspace, const common::Clock& clock,
-                                        const std::string& kind, std::string_view notice);
+// Has the core tell the user something. `kind` is a word for the name of the file, which is returned.
+common::Result<std::filesystem::path> write_proactive_notice(const std::filesystem::path& workspace,
+                                                             const common::Clock& clock, const std::string& kind,
+                                                             std::string_view notice);
 
 }  // namespace state

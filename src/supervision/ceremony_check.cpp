@@ -115,7 +115,7 @@ void CeremonyCheck::check(std::stop_token stop) {
     const auto workspace = engine_.workspace.resolve_workspace_cached();
     const Ceremony ceremony = workspace ? read_ceremony(*workspace) : Ceremony();
     const common::Instant now = engine_.host.clock.now();
-    if (!ceremony.is_watcher_dead)
+    if (!ceremony.is_watcher_dead())
         course_.watcher = {};
     else if (!course_.watcher.dead_since)
         course_.watcher.dead_since = now;
@@ -127,7 +127,7 @@ void CeremonyCheck::check(std::stop_token stop) {
         course_.startups = 0;
         course_.paused_since.reset();
     }
-    if (course_.paused_since || (!ceremony.is_missing() && !ceremony.is_watcher_dead)) return;
+    if (course_.paused_since || (!ceremony.is_missing() && !ceremony.is_watcher_dead())) return;
 
     const engine::CoreSocketInfo core = engine_.core.core_socket_info();
     const auto pane = core.agent_live ? engine_.core.core_agent_pane_target(core.socket) : std::nullopt;
@@ -143,7 +143,11 @@ void CeremonyCheck::check(std::stop_token stop) {
                                                     [](std::string_view line) { return line.contains("/startup"); });
     if (may_have_begun || input_.is_asked(core.socket, *pane)) return;  // what is typed would answer a question
 
-    const auto type = [&](std::string_view text) { return type_line(core.socket, *pane, std::string(text), stop); };
+    const auto type = [&](std::string_view text, const std::string& reason) {
+        const bool sent = type_line(core.socket, *pane, std::string(text), stop);
+        log(reason + " to " + *pane + ": " + (sent ? "ok" : "send-keys failed"));
+        return sent;
+    };
     if (ceremony.is_missing()) return help_ceremony(*workspace, ceremony, startup_refusal(screen), type);
     // Above its input, the core still shows what it was told before.
     const auto last = from_below | std::views::take(8);
@@ -172,8 +176,8 @@ CeremonyCheck::Ceremony CeremonyCheck::read_ceremony(const std::filesystem::path
     const std::string text = platform::read_file(workspace / "state/watch-tasks-stream.pid").value_or("");
     const auto id = common::parse_unsigned(common::trim(text));
     std::error_code error;
-    ceremony.is_watcher_dead =
-        id > 0 && *id <= INT32_MAX && !std::filesystem::exists("/proc/" + std::to_string(*id), error);
+    if (id > 0 && *id <= INT32_MAX)
+        ceremony.is_watcher_alive = std::filesystem::exists("/proc/" + std::to_string(*id), error);
     return ceremony;
 }
 
@@ -208,18 +212,19 @@ void CeremonyCheck::help_ceremony(const std::filesystem::path& workspace, const 
         return tell_of_refusal(workspace, *refusal);
     }
     if (course_.startup_at && now - *course_.startup_at < 10min) return;
-    const std::string facts = fmt::format("stamp={} boundary={} watcher_alive={}", *ceremony.stamp,
-                                          *ceremony.session_start, !ceremony.is_watcher_dead);
+    const std::string times = fmt::format("stamp=Some({}) boundary=Some({})", *ceremony.stamp, *ceremony.session_start);
+    const auto& alive = ceremony.is_watcher_alive;
+    const std::string watcher = "watcher_alive=" + (alive ? fmt::format("Some({})", *alive) : "None");
     if (course_.startups < most_sends) {
         course_.startup_at = now;
         ++course_.startups;
-        const bool sent = type("/startup");
-        return log("core online but ceremony dead (" + facts +
-                   ") — sent /startup: " + (sent ? "ok" : "send-keys failed"));
+        type("/startup", "core online but ceremony dead (diverged=true " + watcher + " " + times + ") — sent /startup");
+        return;
     }
     course_.paused_since = now;
-    log(fmt::format("startup incomplete after {} sends, no refusal seen — notifying quietly, sends paused: {}",
-                    most_sends, facts));
+    log(fmt::format("startup incomplete after {} sends, no refusal seen — notifying quietly, sends paused: ",
+                    most_sends) +
+        fmt::format("/startup sent {} times and the ceremony never completed ({} {})", most_sends, times, watcher));
     (void)engine_.host.desktop.notify(
         fmt::format("Startup didn't finish after {} tries", most_sends),
         "Kestrel's session setup (/startup) didn't complete. It will try again later; the core terminal shows where it "
@@ -260,10 +265,8 @@ void CeremonyCheck::help_watcher(const std::filesystem::path& workspace, const T
     if (now - *watcher.dead_since < 5min || (watcher.nudged_at && now - *watcher.nudged_at < 5min)) return;
     if (watcher.nudges < most_sends) {
         watcher.nudged_at = now;
-        const bool sent = type(nudge);
-        watcher.nudges += sent;
-        return log(std::string("ceremony complete but the task watcher is dead — sent the re-arm nudge: ") +
-                   (sent ? "ok" : "send-keys failed"));
+        watcher.nudges += type(nudge, "ceremony complete but the task watcher is dead — sent the re-arm nudge");
+        return;
     }
     if (std::exchange(watcher.user_knows, true)) return;
     write_notice(
@@ -277,7 +280,9 @@ void CeremonyCheck::help_watcher(const std::filesystem::path& workspace, const T
 void CeremonyCheck::write_notice(const std::filesystem::path& workspace, const std::string& kind,
                                  const std::string& notice) {
     const auto written = state::write_proactive_notice(workspace, engine_.host.clock, kind, notice);
-    log(kind + " notice " + (written ? "queued for chat" : "NOT written for chat: " + written.error().text));
+    if (!written) return log(kind + " notice NOT written for chat: " + written.error().text);
+    log((kind == "watcher" ? "watcher nudges exhausted — notice" : "refusal notice") +
+        (" queued for chat: " + written->native()));
 }
 
 }  // namespace supervision

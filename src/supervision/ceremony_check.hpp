@@ -25,13 +25,15 @@ public:
 
 private:
     using Time = std::optional<common::Instant>;
-    using Type = std::function<bool(std::string_view line)>;  // false when it could not be typed
+    // False when the line could not be typed. The log gives the reason.
+    using Type = std::function<bool(std::string_view line, const std::string& reason)>;
 
     struct Ceremony {
-        std::optional<double> session_start;  // seconds since 1970, as the next
-        std::optional<double> stamp;          // when it was last done
-        bool is_watcher_dead = false;
+        std::optional<double> session_start;   // seconds since 1970, as the next
+        std::optional<double> stamp;           // when it was last done
+        std::optional<bool> is_watcher_alive;  // none where nobody knows its process
 
+        bool is_watcher_dead() const { return is_watcher_alive == false; }
         bool is_missing() const { return session_start && stamp && *session_start > *stamp + 2; }
     };
     struct Course {
