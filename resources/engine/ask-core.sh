@@ -10,6 +10,6 @@ command=("$data/cli/$KESTREL_CORE_RUNTIME/bin/$KESTREL_CORE_RUNTIME")
 if [[ $KESTREL_CORE_RUNTIME == claude ]]; then
     command+=(--print)
 else
-    command+=(--disable daemon_auto_start --disable in_app_updates exec --skip-git-repo-check -)
+    command+=("${codex_alone[@]}" exec --skip-git-repo-check -)
 fi
 cd "$engine/kestrel" && exec timeout -k 2 30m "${command[@]}"

@@ -11,6 +11,8 @@ python=$engine/runtime/python/bin/python3
 supervisor=("$data/workspace/state/backend-supervisor.pid" "$engine/sidecar-supervisor.mjs") # as running() wants them
 gateway=("$run/gateway.pid" "$engine/kestrel/src/remote-gateway-bridge.py")
 watcher=("$workspace/state/watch-tasks-stream.pid" "$engine/kestrel/src/task_watcher.py")
+# Else Codex copies itself into its settings folder, and leaves a server and an updater behind.
+codex_alone=(--disable daemon_auto_start --disable in_app_updates)
 mkdir -p "$run" "$data/workspace/state" "$workspace"/{state/cores,logs,tasks,results}
 if (LC_ALL=C && ((${#run} > 97))); then # too long a path for a socket
     own_socket=$("$engine/kestrel/scripts/kestrel-config.sh" tmux-socket) && socket=${KESTREL_TMUX_SOCKET:-$own_socket} ||

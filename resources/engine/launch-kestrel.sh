@@ -49,8 +49,7 @@ if [[ $runtime == claude ]]; then
     export CLAUDE_CODE_DEBUG_LOGS_DIR=$data/cli/claude/debug CLAUDE_CODE_PLUGIN_CACHE_DIR=$data/cli/claude/plugins
 else
     name=Codex
-    # Else it copies itself into its settings folder, and leaves a server and an updater behind.
-    command=(env "$cli" --disable daemon_auto_start --disable in_app_updates)
+    command=(env "$cli" "${codex_alone[@]}")
     [[ $settings != ~/.codex || $settings_id == codex-upgrade-legacy ]] ||
         refuse 10 "Codex would use your own $settings"
 fi

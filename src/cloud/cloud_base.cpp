@@ -6,7 +6,6 @@
 #include "cloud/web_client.json.hpp"
 #include "common/json.hpp"
 #include "common/text.hpp"
-#include "common/url.hpp"
 
 namespace cloud {
 namespace {
@@ -39,15 +38,6 @@ std::string shipped_cloud_base_url(const state::Addresses& addresses) {
 }
 
 }  // namespace
-
-CloudEnv homeserver_cloud_env(const state::Addresses& addresses, std::string_view homeserver) {
-    const auto host = common::url_host_lower(homeserver);
-    for (const std::string& domain : addresses.product_domains) {
-        if (host == domain) return CloudEnv::production;
-        if (host == "dev." + domain) return CloudEnv::development;
-    }
-    return CloudEnv::none;
-}
 
 std::string cloud_credential_key(std::string_view name, std::string_view base) {
     std::string key(name);

@@ -9,14 +9,12 @@
 #include <vector>
 
 #include "platform/environment.hpp"
+#include "state/active_homeserver.hpp"
 #include "state/addresses.hpp"
 
 namespace cloud {
 
-enum class CloudEnv { none, production, development };
-
-// Whose chat server that is: the maker's own ones belong to a cloud, all others to none.
-CloudEnv homeserver_cloud_env(const state::Addresses& addresses, std::string_view homeserver);
+using state::CloudEnv, state::homeserver_cloud_env;
 
 // The name in the vault of something that belongs to one cloud: "WYF_CLOUD_TOKEN_HTTPS___A_B_<digits>".
 std::string cloud_credential_key(std::string_view name, std::string_view base);

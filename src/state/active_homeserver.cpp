@@ -1,7 +1,5 @@
 #include "state/active_homeserver.hpp"
 
-#include <algorithm>
-
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "platform/files.hpp"
@@ -14,12 +12,18 @@ std::optional<std::string> read_active_homeserver(const platform::Folders& folde
     return name.empty() ? std::nullopt : std::optional(std::string(name));
 }
 
+CloudEnv homeserver_cloud_env(const Addresses& addresses, std::string_view homeserver) {
+    const auto host = common::url_host_lower(homeserver);
+    for (const std::string& domain : addresses.product_domains) {
+        if (host == domain) return CloudEnv::production;
+        if (host == "dev." + domain) return CloudEnv::development;
+    }
+    return CloudEnv::none;
+}
+
 std::string concierge_user_id(const Addresses& addresses, std::string_view homeserver) {
-    std::string host = common::url_host_lower(homeserver).value_or("");
-    const bool is_own = std::ranges::any_of(addresses.product_domains, [&](const std::string& domain) {
-        return host == domain || host == "dev." + domain;
-    });
-    return "@kestrel-concierge:" + (is_own ? host : addresses.product_domains.front());
+    const bool is_own = homeserver_cloud_env(addresses, homeserver) != CloudEnv::none;
+    return "@kestrel-concierge:" + (is_own ? *common::url_host_lower(homeserver) : addresses.product_domains.front());
 }
 
 }  // namespace state
