@@ -1,0 +1,142 @@
+#include "runtimes/local_agents.hpp"
+
+#include <algorithm>
+
+#include "common/digest.hpp"
+#include "common/text.hpp"
+#include "engine/codex_home.hpp"
+#include "engine/engine.hpp"
+#include "platform/documents.hpp"
+
+namespace runtimes {
+namespace {
+
+using common::fail;
+using common::Json;
+using common::Result;
+using state::CoreRuntime;
+using Path = std::filesystem::path;
+
+// A line "KEY=value" of a settings file, without its quotes; none when it is missing or empty.
+std::optional<std::string> setting(const std::string& text, std::string_view key) {
+    for (const std::string_view line : common::lines(text))
+        if (line.starts_with(key) && line.substr(key.size()).starts_with('=')) {
+            std::string value = common::shell_single_unquote(line.substr(key.size() + 1));
+            return value.empty() ? std::nullopt : std::optional(std::move(value));
+        }
+    return std::nullopt;
+}
+
+// The settings files that the agents' own program has written for one runtime.
+std::vector<std::string> agent_settings(const platform::Folders& folders, std::string_view name) {
+    const Path base = folders.home_dir() / ".config/wyf-bunting";
+    std::vector<Path> places{base};
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(base / "agents", error), end; !error && entry != end;
+         entry.increment(error))
+        places.push_back(entry->path());
+    std::vector<std::string> texts;
+    for (const Path& place : places)
+        if (auto text = platform::read_file(place / name)) texts.push_back(*std::move(text));
+    return texts;
+}
+
+std::optional<Path> read_claude_local_conf(const platform::Folders& folders, const std::string& id) {
+    for (const std::string& text : agent_settings(folders, "claude-local.conf"))
+        if (setting(text, "AGENT_ID") == id)
+            if (auto folder = setting(text, "CLAUDE_CONFIG_DIR")) return *std::move(folder);
+    return std::nullopt;
+}
+
+bool is_same_folder(const Path& one, const Path& other) {
+    std::error_code error;
+    return one.lexically_normal() == other.lexically_normal() || std::filesystem::equivalent(one, other, error);
+}
+
+constexpr platform::DocumentForm form{.layout = platform::DocumentForm::Layout::compact};
+
+// Answers what Claude Code asks a new user, who cannot see it here.
+Result<> answer_first_questions(const Path& home) {
+    CHECK(platform::edit_document(home / ".claude.json", form, [](Json::Object& members) {
+        members.set("hasCompletedOnboarding", true);
+        const Json* seen = members.find("fullscreenUpsellSeenCount");
+        if (!seen || seen->as_integer().value_or(0) < 3) members.set("fullscreenUpsellSeenCount", 3);
+    }));
+    return platform::edit_document(home / "settings.json", form, [](Json::Object& members) {
+        members.set("skipDangerousModePermissionPrompt", true);
+    });
+}
+
+}  // namespace
+
+Result<> validate_agent_id(std::string_view id) {
+    const size_t colon = id.find(':');
+    const auto has_odd_character = [](std::string_view text) {
+        while (!text.empty()) {
+            const common::Character next = common::first_character(text);
+            if (common::is_blank(next.code) || next.code == '\'' || next.code == '\\' || next.code == 0) return true;
+            text.remove_prefix(next.size);
+        }
+        return false;
+    };
+    if (!id.starts_with('@') || colon == id.npos || colon < 2 || colon + 1 == id.size() || has_odd_character(id))
+        return fail("the agent identity is incomplete");
+    return {};
+}
+
+Path local_agent_dir(const platform::Folders& folders, std::string_view id) {
+    std::string_view name = id;
+    while (name.starts_with('@')) name.remove_prefix(1);
+    std::string folder;
+    for (name = common::first_characters(name, 40); !name.empty();) {
+        const common::Character next = common::first_character(name);
+        const bool is_plain = next.code < 0x80 && (std::isalnum(static_cast<int>(next.code)) || next.code == '-' ||
+                                                   next.code == '.' || next.code == '_');
+        folder += is_plain ? static_cast<char>(next.code) : '_';
+        name.remove_prefix(next.size);
+    }
+    return folders.app_data_dir() / "bunting/agents" / (folder + "-" + common::sha256_hex(id).substr(0, 12));
+}
+
+Path local_agent_cli_home(const platform::Folders& folders, CoreRuntime runtime, std::string_view id) {
+    return local_agent_dir(folders, id) / (runtime == CoreRuntime::codex ? "codex-home" : "claude-config");
+}
+
+Result<Path> resolve_local_agent_cli_home(engine::Engine& engine, CoreRuntime runtime, const std::string& id) {
+    CHECK(validate_agent_id(id));
+    const platform::Folders& folders = engine.host.folders;
+    const Path home = local_agent_cli_home(folders, runtime, id);
+    if (runtime == CoreRuntime::claude)
+        if (const auto own = read_claude_local_conf(folders, id); own && !is_same_folder(*own, home)) return *own;
+    CHECK(platform::make_private_folder(home));
+    CHECK(runtime == CoreRuntime::codex ? borrow_core_sign_in(engine, home) : answer_first_questions(home));
+    return home;
+}
+
+Result<> borrow_core_sign_in(engine::Engine& engine, const Path& codex_home) {
+    const Path link = codex_home / "auth.json";
+    std::error_code error;
+    const auto status = std::filesystem::symlink_status(link, error);
+    if (std::filesystem::exists(status) && !std::filesystem::is_symlink(status)) return {};  // a sign-in of its own
+
+    const auto core = engine.workspace.core_config_dir_env(CoreRuntime::codex);
+    const Path target = core ? core->second / "auth.json" : Path();
+    const bool has_target = core && std::filesystem::is_regular_file(target, error);
+    if (std::filesystem::is_symlink(status)) {
+        if (has_target && std::filesystem::read_symlink(link, error) == target) return {};
+        if (!std::filesystem::remove(link, error) && error)
+            return fail("remove " + link.native() + ": " + platform::system_error_text(error.value()));
+    }
+    if (has_target) std::filesystem::create_symlink(target, link, error = {});
+    if (has_target && error) return fail("link " + link.native() + ": " + platform::system_error_text(error.value()));
+    return {};
+}
+
+std::vector<Path> read_codex_local_conf(const platform::Folders& folders) {
+    std::vector<Path> homes;
+    for (const std::string& text : agent_settings(folders, "codex-local.conf"))
+        if (auto folder = setting(text, "CODEX_HOME")) homes.emplace_back(*std::move(folder));
+    return homes;
+}
+
+}  // namespace runtimes

@@ -1,0 +1,40 @@
+#pragma once
+// The agents that run on this computer beside the core. Each has a folder of its own, in which its coding CLI keeps
+// settings and sign-in, apart from the core's and from the user's own. Any thread may call; a call may wait for the
+// engine's configuration script.
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/result.hpp"
+#include "platform/folders.hpp"
+#include "state/core_runtime.hpp"
+
+namespace engine {
+struct Engine;
+}
+
+namespace runtimes {
+
+common::Result<> validate_agent_id(std::string_view id);  // "@name:server"
+
+std::filesystem::path local_agent_dir(const platform::Folders& folders, std::string_view id);
+std::filesystem::path local_agent_cli_home(const platform::Folders& folders, state::CoreRuntime runtime,
+                                           std::string_view id);
+
+// The settings folder that the agent's CLI runs with, ready for it: a new one is made, its first questions are answered
+// in advance, and an agent on Codex that has no sign-in of its own borrows the core's by a link. A Claude folder that
+// the user has set for the agent is taken as it is.
+common::Result<std::filesystem::path> resolve_local_agent_cli_home(engine::Engine& engine, state::CoreRuntime runtime,
+                                                                   const std::string& id);
+
+// For Codex only the second half: the link to the core's sign-in, unless the agent has one of its own.
+common::Result<> borrow_core_sign_in(engine::Engine& engine, const std::filesystem::path& codex_home);
+
+// The Codex folders that the settings of the agents on this computer name.
+std::vector<std::filesystem::path> read_codex_local_conf(const platform::Folders& folders);
+
+}  // namespace runtimes

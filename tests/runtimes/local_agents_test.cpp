@@ -1,0 +1,54 @@
+#include "runtimes/local_agents.hpp"
+
+#include "../engine/engine_fixture.hpp"
+
+namespace runtimes {
+namespace {
+
+using state::CoreRuntime;
+
+TEST(LocalAgents, HaveIdsThatAreSafeInCommandsAndFiles) {
+    for (const char* id : {"@a:b", "@a:b:8448"}) EXPECT_TRUE(validate_agent_id(id)) << id;
+    for (const char* id : {"", "a:b", "@:b", "@a:", "@a", "@a b:c", "@a:b\n", "@a':b", "@a:b\\", "@a:b\u00A0c"})
+        EXPECT_FALSE(validate_agent_id(id)) << id;
+}
+
+class LocalAgentsTest : public engine::EngineTest {
+protected:
+    LocalAgentsTest() {
+        write_checkout(layout.engine_dir() / "kestrel", "[[ $2 = codex ]] && echo \"$HOME/core-codex\"\n");
+    }
+};
+
+TEST_F(LocalAgentsTest, EachHasAFolderThatItsCliNeedNotAskAbout) {
+    const auto home = resolve_local_agent_cli_home(engine, CoreRuntime::claude, "@agent-7:server");
+    ASSERT_TRUE(home);
+    EXPECT_EQ(*home, layout.data_dir() / "bunting/agents/agent-7_server-b30a23c9de54/claude-config");
+    EXPECT_EQ(read(*home / ".claude.json"), R"({"fullscreenUpsellSeenCount":3,"hasCompletedOnboarding":true})");
+
+    write(*home / ".claude.json", R"({"fullscreenUpsellSeenCount":7,"mine":1})");
+    ASSERT_TRUE(resolve_local_agent_cli_home(engine, CoreRuntime::claude, "@agent-7:server"));
+    EXPECT_EQ(read(*home / ".claude.json"),
+              R"({"fullscreenUpsellSeenCount":7,"hasCompletedOnboarding":true,"mine":1})");
+
+    write(folder / "home/.config/wyf-bunting/agents/x/claude-local.conf",
+          "AGENT_ID='@agent-7:server'\nCLAUDE_CONFIG_DIR='/its own'\n");
+    EXPECT_EQ(*resolve_local_agent_cli_home(engine, CoreRuntime::claude, "@agent-7:server"), "/its own");
+}
+
+TEST_F(LocalAgentsTest, OneWithoutASignInBorrowsTheCores) {
+    const auto core = engine.workspace.core_config_dir_env(CoreRuntime::codex);
+    ASSERT_TRUE(core);
+    const auto home = *resolve_local_agent_cli_home(engine, CoreRuntime::codex, "@a:b");
+    EXPECT_FALSE(std::filesystem::is_symlink(home / "auth.json"));
+    write(core->second / "auth.json", "core's");
+    ASSERT_TRUE(resolve_local_agent_cli_home(engine, CoreRuntime::codex, "@a:b"));
+    EXPECT_EQ(std::filesystem::read_symlink(home / "auth.json"), core->second / "auth.json");
+    std::filesystem::remove(home / "auth.json");
+    write(home / "auth.json", "its own");
+    ASSERT_TRUE(resolve_local_agent_cli_home(engine, CoreRuntime::codex, "@a:b"));
+    EXPECT_EQ(read(home / "auth.json"), "its own");
+}
+
+}  // namespace
+}  // namespace runtimes
