@@ -10,6 +10,19 @@
 
 namespace state {
 
+// Where the makers of the coding CLIs tell how much of a subscription is used. The CLIs' own tokens go there.
+struct UsageHosts {
+    std::string claude = "https://api.anthropic.com";
+    std::string codex = "https://chatgpt.com";
+    std::string antigravity = "https://cloudcode-pa.googleapis.com";
+
+    static constexpr auto members() {
+        return common::members("UsageHosts", common::member("claude", &UsageHosts::claude),
+                               common::member("codex", &UsageHosts::codex),
+                               common::member("antigravity", &UsageHosts::antigravity));
+    }
+};
+
 struct Addresses {
     uint16_t ui_port = 44548;     // 0: any free one
     uint16_t voice_port = 9900;   // of the engine's voice service
@@ -33,6 +46,7 @@ struct Addresses {
         "dev-apps.wayfarer.example", "dev-chat.wyf.example", "dev-chat.wayfarer.example", "dev-apps.wyf.example",
         "chat-dev.wyf.example"};
     std::vector<std::string> deep_link_schemes = {"wayfarer", "wyf.example"};
+    UsageHosts usage_hosts;
     std::vector<std::string> update_endpoints = {"https://releases.wyf.example/quill/latest.json"};
     // A minisign public key file in base64. Whoever publishes a build signs its updates with the other half of his own.
     std::string update_public_key =
@@ -54,6 +68,7 @@ struct Addresses {
                                common::member("loopback_domain", &Addresses::loopback_domain),
                                common::member("first_party_hosts", &Addresses::first_party_hosts),
                                common::member("deep_link_schemes", &Addresses::deep_link_schemes),
+                               common::member("usage_hosts", &Addresses::usage_hosts),
                                common::member("update_endpoints", &Addresses::update_endpoints),
                                common::member("update_public_key", &Addresses::update_public_key));
     }
