@@ -7,7 +7,6 @@
 #include <filesystem>
 #include <map>
 #include <optional>
-#include <source_location>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -94,10 +93,6 @@ public:
     // When the core last changed to another account of a CLI, in seconds since 1970.
     std::optional<double> read_switched_at(state::CoreRuntime runtime) const;
     common::Result<> write_switched_at(state::CoreRuntime runtime) const;
-
-    // Any file in a slot's folder, whole or not at all. The failure names who asked.
-    static common::Result<> save_account_file(const std::filesystem::path& path, std::string_view bytes,
-                                              std::source_location caller = std::source_location::current());
 
 private:
     std::filesystem::path file(const AccountSlot& slot, const std::string& id, std::string_view ending) const {

@@ -4,6 +4,7 @@
 // and an account. Failures are sentences for the user; one that stopping caused is of kind `stopped`. Any thread may
 // call; a call may wait until the user has unlocked the desktop's store.
 
+#include <mutex>
 #include <optional>
 #include <source_location>
 #include <stop_token>
@@ -51,6 +52,7 @@ private:
     std::filesystem::path hints_path() const { return host_.folders.app_data_dir() / "accounts/key-hints.json"; }
 
     platform::Host& host_;
+    std::mutex hints_mutex_;
 };
 
 }  // namespace accounts

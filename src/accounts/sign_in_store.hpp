@@ -4,11 +4,11 @@
 // Failures are sentences for the user. Any thread may call.
 
 #include <filesystem>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <stop_token>
 #include <string>
-#include <vector>
 
 #include "accounts/secret_store.hpp"
 
@@ -57,7 +57,7 @@ private:
     engine::Engine& engine_;
     SecretStore& secrets_;
     std::mutex mutex_;
-    std::vector<std::pair<std::string, std::filesystem::path>> folders_;
+    std::map<std::string, std::filesystem::path> folders_;  // by the names of their sign-ins
 };
 
 }  // namespace accounts

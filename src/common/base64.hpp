@@ -7,7 +7,7 @@
 
 namespace common {
 
-std::string base64_encode(std::string_view bytes);                 // padded
+std::string base64_encode(std::string_view bytes);                // padded
 std::optional<std::string> base64_decode(std::string_view text);  // blanks don't count, nor does missing padding
 
 }  // namespace common

@@ -1,0 +1,321 @@
+#include "accounts/account_store.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "accounts/account_files.hpp"
+#include "common/digest.hpp"
+#include "common/error_words.hpp"
+#include "common/print.hpp"
+#include "common/text.hpp"
+#include "engine/engine.hpp"
+#include "platform/documents.hpp"
+#include "runtimes/local_agents.hpp"
+
+namespace accounts {
+
+using common::fail, common::Json, common::Result;
+using state::CoreRuntime;
+using Path = std::filesystem::path;
+
+namespace {
+
+bool contains(const std::vector<std::string>& list, std::string_view text) {
+    return std::ranges::find(list, text) != list.end();
+}
+
+constexpr std::string_view sign_in_again = "Sign in again";
+
+std::string hex_id(std::string_view text) { return common::sha256_hex(text).substr(0, 16); }
+
+common::Failure not_one_of_them() { return fail("That is not one of the saved accounts."); }
+
+Result<std::map<std::string, std::string>> read_index(const Path& folder) {
+    const Path path = folder / "index.json";
+    const auto index = platform::read_document(path);
+    if (!index) return fail("the list of saved accounts at " + path.native() + " could not be read");
+    std::map<std::string, std::string> labels;
+    for (const auto& [id, label] : index->as_object()->members())
+        if (validate_account_id(id) && label.as_text()) labels[id] = *label.as_text();
+    return labels;
+}
+
+// None when there is a list that can't be read.
+std::optional<std::vector<std::string>> read_hidden_ids(const Path& folder) {
+    const auto text = platform::read_file_if_present(folder / "hidden.json");
+    if (!text) return std::nullopt;
+    if (!*text) return std::vector<std::string>();
+    const auto list = common::parse_json(**text);
+    const Json::Array* ids = list ? list->as_array() : nullptr;
+    if (!ids || !std::ranges::all_of(*ids, [](const Json& id) { return id.as_text(); })) return std::nullopt;
+    std::vector<std::string> hidden;
+    for (const Json& id : *ids) hidden.push_back(*id.as_text());
+    return hidden;
+}
+
+void sort_by_label(std::vector<SavedAccountEntry>& accounts) {
+    std::ranges::stable_sort(accounts, {}, &SavedAccountEntry::label);
+}
+
+// The accounts of one folder. One that an older version kept under a masked address gets its whole one, or goes when
+// the same account stands there under it.
+std::vector<SavedAccountEntry> saved_in(const Path& folder, const std::optional<std::string>& email_in_use) {
+    const std::string id_in_use = email_in_use ? account_id(*email_in_use) : "";
+    std::vector<SavedAccountEntry> accounts;
+    std::vector<std::string> whole;
+    for (const auto& [id, label] : read_index(folder).value_or({})) {
+        accounts.push_back({id, std::string(cut_at_paren(label)), id == id_in_use});
+        if (!is_masked(accounts.back().label)) whole.push_back(accounts.back().label);
+    }
+    std::erase_if(accounts, [&](SavedAccountEntry& account) {
+        if (!is_masked(account.label)) return false;
+        const Json record = platform::read_json(folder / (account.id + ".account.json"));
+        if (std::string email = record["emailAddress"].text_or(""); email.contains('@')) {
+            account.label = std::move(email);
+            return contains(whole, account.label);
+        }
+        if (std::ranges::any_of(whole, [&](const auto& label) { return same_masked_email(account.label, label); }))
+            return true;
+        account.label = sign_in_again;
+        return false;
+    });
+    sort_by_label(accounts);
+    return accounts;
+}
+
+}  // namespace
+
+std::string_view cut_at_paren(std::string_view label) {
+    label = common::trim(label);
+    const size_t start = label.rfind(" (");
+    if (!label.ends_with(')') || start == label.npos) return label;
+    const std::string_view inside = label.substr(start + 2, label.size() - start - 3);
+    return inside.find_first_of("()") == inside.npos ? common::trim_end(label.substr(0, start)) : label;
+}
+
+std::optional<std::string> mask_email(std::string_view text) {
+    const size_t at = text.find('@');
+    if (at == 0 || at == text.npos || !text.substr(at).contains('.')) return std::nullopt;
+    return std::string(common::first_characters(text, 1)) + "…" + std::string(text.substr(at));
+}
+
+bool is_masked(std::string_view label) { return label.contains("…") || label.contains("...@"); }
+
+bool same_masked_email(std::string_view one, std::string_view other) {
+    const size_t at = one.find('@'), other_at = other.find('@');
+    if (at == one.npos || other_at == other.npos) return false;
+    return common::equals_ignoring_ascii_case(one.substr(at), other.substr(other_at)) &&
+           common::equals_ignoring_ascii_case(common::first_characters(one.substr(0, at), 1),
+                                              common::first_characters(other.substr(0, other_at), 1));
+}
+
+std::string account_id(std::string_view label) { return hex_id(label.substr(0, label.find(" ("))); }
+
+Result<> validate_account_id(std::string_view id) {
+    if (id.size() != 16 || id.find_first_not_of("0123456789abcdef") != id.npos) return not_one_of_them();
+    return {};
+}
+
+Json read_claude_json_account(const Path& folder) {
+    const Json settings = platform::read_json(folder / ".claude.json");
+    const Json& account = settings["oauthAccount"];
+    return account.as_object() ? account : Json();
+}
+
+std::optional<std::string> claude_folder_account(const Path& folder) {
+    std::string email = read_claude_json_account(folder)["emailAddress"].text_or("");
+    return email.contains('@') && !is_masked(email) ? std::optional(std::move(email)) : std::nullopt;
+}
+
+Path AccountStore::account_slot_dir(const AccountSlot& slot) const {
+    const Path root = engine_.host.folders.app_data_dir() / "accounts";
+    const std::string name(state::name_of(slot.runtime));
+    return slot.agent ? root / (name + "-local") / hex_id(*slot.agent) : root / name;
+}
+
+Result<Path> AccountStore::account_config_home(const AccountSlot& slot) const {
+    const bool is_codex = slot.runtime == CoreRuntime::codex;
+    if (!slot.agent) {
+        const auto variable = engine_.workspace.core_config_dir_env(slot.runtime);
+        if (variable) return variable->second;
+        return fail(std::string("The core's ") + (is_codex ? "Codex" : "Claude Code") + " folder is not set up.");
+    }
+    TRY(const Path home, runtimes::resolve_local_agent_cli_home(engine_, slot.runtime, *slot.agent));
+    if (is_codex) return home;
+    std::error_code error;
+    const Path canonical = std::filesystem::canonical(home, error);
+    return error ? home : canonical;
+}
+
+std::string AccountStore::saved_claude_account_prefix(const AccountSlot& slot) {
+    return slot.agent ? "tessel.wyf.app.claude-local-account." + hex_id(*slot.agent) + "."
+                      : "tessel.wyf.app.kestrel-claude-account.";
+}
+
+Result<std::map<std::string, std::string>> AccountStore::read_account_index(const AccountSlot& slot) const {
+    return read_index(account_slot_dir(slot));
+}
+
+Result<> AccountStore::write_account_index(const Lock&, const AccountSlot& slot, const std::string& id,
+                                           const std::optional<std::string>& label) {
+    TRY(auto index, read_account_index(slot));
+    if (label ? index[id] == *label : !index.erase(id)) return {};
+    if (label) index[id] = *label;
+    Json::Object members;
+    for (const auto& [key, value] : index) members.append(key, value);
+    return save_account_file(account_slot_dir(slot) / "index.json", common::write_json(members));
+}
+
+std::optional<std::string> AccountStore::account_index_email(const AccountSlot& slot, const std::string& id) const {
+    const auto index = read_account_index(slot);
+    const auto found = index ? index->find(id) : std::map<std::string, std::string>::const_iterator();
+    if (!index || found == index->end()) return std::nullopt;
+    std::string label = found->second.substr(0, found->second.find(" ("));
+    return label.contains('@') ? std::optional(std::move(label)) : std::nullopt;
+}
+
+std::vector<SavedAccountEntry> AccountStore::read_saved_accounts(const AccountSlot& slot,
+                                                                 const std::optional<std::string>& email_in_use) const {
+    return saved_in(account_slot_dir(slot), email_in_use);
+}
+
+// The core's folder, then those of the agents.
+std::vector<Path> AccountStore::claude_slot_folders() const {
+    const Path core = account_slot_dir({CoreRuntime::claude});
+    std::vector<Path> folders;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(core.parent_path() / "claude-local", error), end;
+         !error && entry != end; entry.increment(error))
+        if (validate_account_id(entry->path().filename().native())) folders.push_back(entry->path());
+    std::ranges::sort(folders);
+    folders.insert(folders.begin(), core);
+    return folders;
+}
+
+std::vector<SavedAccountEntry> AccountStore::list_offered_accounts(
+    const AccountSlot& slot, const std::optional<std::string>& email_in_use) const {
+    const Path own = account_slot_dir(slot);
+    std::vector<SavedAccountEntry> offered = saved_in(own, email_in_use);
+    const auto hidden = read_hidden_ids(own);
+    if (!hidden) {
+        common::print_error(
+            "agent-account: this agent's list of removed accounts cannot be read: only its own accounts are offered");
+        return offered;
+    }
+    for (const Path& folder : claude_slot_folders()) {
+        if (folder == own) continue;
+        for (SavedAccountEntry& account : saved_in(folder, email_in_use)) {
+            const bool is_known = std::ranges::any_of(offered, [&](const SavedAccountEntry& other) {
+                return other.id == account.id || common::equals_ignoring_ascii_case(other.label, account.label);
+            });
+            if (!is_known && account.label != sign_in_again && !contains(*hidden, account.id))
+                offered.push_back(std::move(account));
+        }
+    }
+    sort_by_label(offered);
+    return offered;
+}
+
+std::vector<SavedAccountEntry> AccountStore::list_saved_codex_accounts(
+    const AccountSlot& slot, const std::optional<std::string>& id_in_use) const {
+    std::vector<SavedAccountEntry> accounts;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(account_slot_dir(slot), error), end; !error && entry != end;
+         entry.increment(error)) {
+        const std::string id = entry->path().stem();
+        if (entry->path().extension() != ".json" || !validate_account_id(id)) continue;
+        const std::string label = platform::read_json(entry->path())["label"].text_or("");
+        if (!common::trim(label).empty()) accounts.push_back({id, std::string(cut_at_paren(label)), id == id_in_use});
+    }
+    std::ranges::sort(accounts, {}, &SavedAccountEntry::id);
+    sort_by_label(accounts);
+    return accounts;
+}
+
+Result<> AccountStore::check_account_usable_here(const AccountSlot& slot, const std::string& id) const {
+    CHECK(validate_account_id(id));
+    TRY(const auto own, read_account_index(slot));
+    if (own.contains(id)) return {};
+    for (const Path& folder : claude_slot_folders())
+        if (read_index(folder).value_or({}).contains(id))
+            return fail(
+                "Another agent on this computer is signed in with that account — sign in to it here so this agent has "
+                "its own sign-in.");
+    return {};
+}
+
+Result<> AccountStore::remove_saved_account(const Lock& lock, const AccountSlot& slot, const std::string& id,
+                                            SignInStore& sign_ins, std::stop_token stop) {
+    CHECK(validate_account_id(id));
+    std::error_code error;
+    std::filesystem::remove(file(slot, id, ".verified"), error);
+    if (slot.runtime == CoreRuntime::codex) {
+        if (!std::filesystem::remove(file(slot, id, ".json"), error) && error)
+            return fail("could not remove the account (" +
+                        common::error_words(platform::system_failure("", error.value()).error) + ")");
+        return {};
+    }
+    CHECK(sign_ins.delete_saved_sign_in(saved_claude_account_prefix(slot) + id, std::move(stop)));
+    CHECK(write_account_index(lock, slot, id, std::nullopt));
+    std::filesystem::remove(file(slot, id, ".account.json"), error);
+
+    auto hidden = read_hidden_ids(account_slot_dir(slot));
+    if (!hidden || contains(*hidden, id)) return {};
+    hidden->push_back(id);
+    return save_account_file(account_slot_dir(slot) / "hidden.json",
+                             common::write_json(Json::Array(hidden->begin(), hidden->end())));
+}
+
+void AccountStore::mark_sign_in_changed(const AccountSlot& slot, const std::string& id) const {
+    std::optional<std::string> label;
+    if (slot.runtime == CoreRuntime::codex) {
+        const auto accounts = list_saved_codex_accounts(slot, std::nullopt);
+        if (const auto found = std::ranges::find(accounts, id, &SavedAccountEntry::id); found != accounts.end())
+            label = found->label;
+    } else {
+        label = account_index_email(slot, id);
+    }
+    const auto home = account_config_home(slot);
+    if (!home) return;
+    Json::Object change(Json::Object::Order::declared);
+    change.set("at", engine_.host.clock.unix_ms() / 1000);
+    change.set("email", label ? Json(cut_at_paren(*label)) : Json());
+    if (const auto written = platform::write_file_atomic(*home / ".wyf-signin-changed", common::write_json(change));
+        !written)
+        common::print_error("agent-account: could not mark the sign-in change: " + written.error().text);
+}
+
+std::string AccountStore::saved_account_fingerprint(const AccountSlot& slot, const std::string& id) const {
+    const auto bytes = platform::read_file(file(slot, id, ".json"));
+    return bytes ? common::sha256_hex(*bytes).substr(0, 32) : "";
+}
+
+bool AccountStore::recently_verified(const AccountSlot& slot, const std::string& id) const {
+    const std::string text = platform::read_file(file(slot, id, ".verified")).value_or("");
+    const std::string_view line = common::trim(text);
+    const size_t blank = std::min(line.find(' '), line.size());
+    const auto since = common::parse_unsigned(line.substr(0, blank));
+    const std::string_view fingerprint = line.substr(std::min(blank + 1, line.size()));
+    const uint64_t now = engine_.host.clock.unix_ms() / 1000;
+    return since && fingerprint == saved_account_fingerprint(slot, id) && (*since > now || now - *since < 900);
+}
+
+void AccountStore::mark_account_verified(const AccountSlot& slot, const std::string& id) const {
+    (void)save_account_file(file(slot, id, ".verified"), std::to_string(engine_.host.clock.unix_ms() / 1000) + " " +
+                                                             saved_account_fingerprint(slot, id));
+}
+
+std::optional<double> AccountStore::read_switched_at(CoreRuntime runtime) const {
+    const auto text = platform::read_file(account_slot_dir({runtime}) / "switched-at");
+    const auto number = text ? common::parse_json(common::trim(*text)) : common::Result<Json>(Json());
+    return number ? number->as_number() : std::nullopt;
+}
+
+Result<> AccountStore::write_switched_at(CoreRuntime runtime) const {
+    const int64_t now = engine_.host.clock.unix_ms();
+    return save_account_file(account_slot_dir({runtime}) / "switched-at",
+                             fmt::format("{}.{:03}", now / 1000, now % 1000));
+}
+
+}  // namespace accounts
