@@ -5,6 +5,7 @@
 #include "app/context/product.hpp"
 #include "app/program.hpp"
 #include "app/start_script.js.hpp"
+#include "common/error_words.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "state/active_homeserver.hpp"
@@ -52,23 +53,10 @@ void Program::wait_for_page(std::stop_token stop) {
     if (page_loaded_.wait(limit.token())) host_.clock.sleep(300ms, limit.token());
 }
 
-namespace {
-
-std::string describe(const common::Error& error) {
-    switch (error.kind) {
-        case common::ErrorKind::address_in_use: return "address in use";
-        case common::ErrorKind::address_not_available: return "address not available";
-        case common::ErrorKind::permission_denied: return "permission denied";
-        default: return error.text;
-    }
-}
-
-}  // namespace
-
 common::Result<> Program::show_start_up_error(const common::Error& error, std::stop_token stop) {
     const std::string port = std::to_string(addresses_.ui_port);
     const bool in_use = error.kind == common::ErrorKind::address_in_use;
-    const std::string reason = describe(error);
+    const std::string reason = common::error_words(error);
     common::print_error("[localhost-server] port " + port + " could not be bound (" + reason +
                         "); showing the startup error, then quitting");
     const std::string beginning = "Tessel shows its window from port " + port + " on this Mac, and ";
