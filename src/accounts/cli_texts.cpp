@@ -27,6 +27,23 @@ bool is_cli_auth_failure_text(std::string_view output) {
          "401 unauthorized", "status code 401", "could not be refreshed", "log out and sign in again"});
 }
 
+bool is_usage_limit_text(std::string_view output) {
+    return contains_any(common::lower_ascii(output),
+                        {"usage limit", "limit reached", "rate_limit", "resets", "try again at", "try again in"});
+}
+
+std::string usage_limit_reset_text(std::string_view output) {
+    for (const std::string_view phrase : {"resets ", "try again at ", "try again in "}) {
+        const size_t place = output.find(phrase);
+        if (place == std::string_view::npos) continue;
+        std::string_view time = output.substr(place + phrase.size());
+        time = common::trim(time.substr(0, time.find('\n')));
+        time = common::first_characters(time.substr(0, time.find_last_not_of('.') + 1), 60);
+        return (phrase == "try again in " ? "in " : "") + std::string(time);
+    }
+    return "";
+}
+
 bool cli_output_needs_login(std::string_view screen) {
     return contains_any(without_typed_lines(screen),
                         {"Select login method", "Not logged in", "Please run /login", "Invalid API key"});

@@ -7,6 +7,11 @@
 namespace accounts {
 
 bool is_cli_auth_failure_text(std::string_view output);  // a sign-in or key was refused, or is missing
+bool is_usage_limit_text(std::string_view output);
+// Until when an account is at its limit, as the CLI says it: "3pm (Europe/Berlin)", "in 2 hours". Empty when it
+// doesn't.
+std::string usage_limit_reset_text(std::string_view output);
+
 bool cli_output_needs_login(std::string_view screen);  // it waits for a sign-in; what a person has typed doesn't count
 
 // The lines that the CLI wrote itself, without colours: those of a person begin with a prompt.

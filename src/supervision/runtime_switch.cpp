@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "accounts/cli_texts.hpp"
-#include "accounts/codex_probe.hpp"
+#include "accounts/cli_probe.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/core_runtime_state.hpp"

@@ -11,6 +11,13 @@ TEST(CliTexts, KnowARefusedSignIn) {
     EXPECT_FALSE(is_cli_auth_failure_text("You've hit your usage limit. Try again in 3 hours."));
 }
 
+TEST(CliTexts, SayUntilWhenAnAccountIsAtItsLimit) {
+    EXPECT_EQ(usage_limit_reset_text("5-hour limit reached ∙ resets 3pm (Europe/Berlin).\r\nTry /upgrade."),
+              "3pm (Europe/Berlin)");
+    EXPECT_EQ(usage_limit_reset_text("You've hit your usage limit, try again in 2 hours..."), "in 2 hours");
+    EXPECT_EQ(usage_limit_reset_text("You've hit your usage limit."), "");
+}
+
 TEST(CliTexts, TellTheCliFromThePerson) {
     struct Case {
         std::string_view screen;

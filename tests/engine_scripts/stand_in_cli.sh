@@ -18,7 +18,7 @@ cat >"$program" <<'CLI'
 #!/bin/bash
 case "$*" in
     --version) echo "stand-in" ;;
-    "auth status" | "login status")
+    "auth status"* | *"login status")
         [[ -e $(dirname "$0")/signed-out ]] && is_in=false || is_in=true
         echo "{\"loggedIn\": $is_in, \"email\": \"ann@example.org\"}"
         $is_in

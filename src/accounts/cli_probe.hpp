@@ -1,0 +1,58 @@
+#pragma once
+// Asks the program's own coding CLIs about their sign-ins and keys, and judges what they say: only their makers know
+// whether one still counts. Any thread may call. A probe takes seconds, and a minute without a network.
+
+#include <filesystem>
+#include <optional>
+#include <stop_token>
+#include <string>
+
+#include "common/json.hpp"
+#include "common/result.hpp"
+#include "common/secret.hpp"
+
+namespace engine {
+struct Engine;
+}
+
+namespace accounts {
+
+struct ProbeAnswer {
+    std::string output;  // also what it wrote to standard error
+    bool success;
+    std::optional<int> exit_code;
+};
+
+// With the sign-in or key in that settings folder alone. None when it gives no answer within 60 s.
+std::optional<ProbeAnswer> probe_codex_api_key(engine::Engine& engine, const std::filesystem::path& codex,
+                                               const std::filesystem::path& codex_home, std::stop_token stop);
+
+struct ClaudeProbe {
+    std::optional<ProbeAnswer> answer;  // none when it gives none within 60 s
+    std::optional<std::string> email;   // whose sign-in Claude Code takes it for
+    common::Secret sign_in;             // as Claude Code leaves it: with new tokens the old ones are spent
+};
+// Claude Code gets the sign-in and the record of its account in a settings folder of their own, which then goes. Fails
+// when that cannot be made.
+common::Result<ClaudeProbe> run_claude_probe(engine::Engine& engine, const std::filesystem::path& claude,
+                                             const common::Secret& sign_in, const common::Json& account,
+                                             std::stop_token stop);
+
+enum class ProbeVerdict { usable, at_its_limit, not_usable };
+// A sign-in that turns out to be another person's is not usable. Either address may be unknown.
+ProbeVerdict judge_probe_output(const ProbeAnswer& answer, const std::optional<std::string>& expected_email = {},
+                                const std::optional<std::string>& named_email = {});
+
+// "codex login status": what it wrote. None when there is no Codex, or it does not answer.
+std::optional<std::string> codex_login_status(engine::Engine& engine, const std::filesystem::path& codex_home,
+                                              std::stop_token stop);
+// Codex first revokes the sign-in that it finds in the folder, and then deletes it.
+common::Result<> codex_login_with_api_key(engine::Engine& engine, const std::filesystem::path& codex_home,
+                                          const common::Secret& key, std::stop_token stop);
+
+// Who is signed in to Claude Code with that settings folder: an address, else the name of an organisation, else "Signed
+// in". None when nobody is, or it does not answer.
+std::optional<std::string> signed_in_claude_account(engine::Engine& engine, const std::filesystem::path& config_dir,
+                                                    std::stop_token stop);
+
+}  // namespace accounts

@@ -1,0 +1,61 @@
+#include "accounts/cli_probe.hpp"
+
+#include "../engine/engine_fixture.hpp"
+
+namespace accounts {
+namespace {
+
+using common::Json, common::Secret;
+
+class CliProbe : public engine::EngineTest {};
+
+TEST_F(CliProbe, ClaudeCodeAnswersWithTheSavedSignInAlone) {
+    host.environment.set("ANTHROPIC_API_KEY", "another");
+    host.environment.set("TMPDIR", folder / "tmp");
+    std::filesystem::create_directories(folder / "tmp");
+    write_program(folder / "claude", R"sh(
+        cd "$CLAUDE_CONFIG_DIR"
+        echo "$* ${ANTHROPIC_API_KEY-no key} $(stat -c %a . .credentials.json | paste -sd ' ') $(cat .credentials.json)"
+        echo renewed >.credentials.json
+        echo "resets 3pm." >&2
+        exit 1)sh");
+    const Json account = Json::Object{{"emailAddress", "ann@example.org"}};
+    const auto probe = run_claude_probe(engine, folder / "claude", Secret("saved"), account, {});
+    ASSERT_TRUE(probe && probe->answer);
+    EXPECT_EQ(probe->answer->output,
+              "-p Reply with OK. --model haiku --max-turns 1 no key 700 600 saved\n\nresets 3pm.\n");
+    EXPECT_EQ(probe->email, "ann@example.org");
+    EXPECT_EQ(probe->sign_in.reveal(), "renewed\n");
+    EXPECT_TRUE(std::filesystem::is_empty(folder / "tmp"));
+}
+
+TEST_F(CliProbe, JudgesTheAnswer) {
+    using enum ProbeVerdict;
+    EXPECT_EQ(judge_probe_output({"OK", true, 0}, "ann@example.org", "Ann@Example.org"), usable);
+    EXPECT_EQ(judge_probe_output({"OK", true, 0}, "ann@example.org", "bob@example.org"), not_usable);
+    EXPECT_EQ(judge_probe_output({"Usage limit reached", false, 1}), at_its_limit);
+    EXPECT_EQ(judge_probe_output({"usage limit; API Error: 401", false, 1}), not_usable);
+    EXPECT_EQ(judge_probe_output({"segmentation fault", false, 139}), not_usable);
+}
+
+TEST_F(CliProbe, TellsWhoIsSignedInToClaudeCode) {
+    EXPECT_EQ(signed_in_claude_account(engine, folder / "home", {}), std::nullopt);  // there is no Claude Code
+    put_cli("claude");
+    EXPECT_EQ(signed_in_claude_account(engine, folder / "home", {}), "ann@example.org");
+}
+
+TEST_F(CliProbe, HandsCodexAKeyThatNobodyElseSees) {
+    const auto sign_in = [&] { return codex_login_with_api_key(engine, folder / "home", Secret("sk-1"), {}); };
+    EXPECT_EQ(sign_in().error().text, "the app-managed Codex is not installed — install it first");
+    put_cli("codex");
+    const auto program = *engine.cli_store.private_cli_binary(state::CoreRuntime::codex);
+    write_program(program, R"sh(echo "$* $(cat)" >"$CODEX_HOME.seen"; [ ! -e "$CODEX_HOME.refuse" ])sh");
+    EXPECT_TRUE(sign_in());
+    EXPECT_EQ(read(folder / "home.seen"),
+              "--disable daemon_auto_start --disable in_app_updates login --with-api-key sk-1\n");
+    write(folder / "home.refuse", "");
+    EXPECT_EQ(sign_in().error().text, "Codex did not accept the key");
+}
+
+}  // namespace
+}  // namespace accounts
