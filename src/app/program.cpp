@@ -9,6 +9,7 @@
 #include "health/feedback_preferences.hpp"
 #include "logging/log_commands.hpp"
 #include "platform/files.hpp"
+#include "runtimes/claude_history.hpp"
 #include "state/agent_activation.hpp"
 #include "state/login_shell_profile.hpp"
 
@@ -119,6 +120,7 @@ void Program::fill_table() {
     add_system_commands(table_, host_, windows_);
     agent_.add_commands(table_);
     cloud_.add_commands(table_);
+    runtimes::add_claude_history_commands(table_, engine_);
     connections::add_commands(table_, connect_code_);
     reenrolment_.add_commands(table_);
     health::add_feedback_commands(table_, engine_);
