@@ -14,6 +14,13 @@
 
 namespace engine {
 
+struct Engine;
+
+// For every launch of the engine, before its processes start: gives the core's Codex a home in the workspace, where it
+// never updates itself. A folder that the user has chosen for it stays, and so does the one of a Codex that runs. The
+// log says what was changed or has failed.
+void ensure_codex_core_home_logged(Engine& engine);
+
 std::optional<std::filesystem::path> codex_core_home_dir(ConfigScript& config, const std::filesystem::path& engine,
                                                          const std::filesystem::path& home);
 

@@ -4,6 +4,7 @@
 
 #include "common/print.hpp"
 #include "common/text.hpp"
+#include "engine/codex_home.hpp"
 #include "engine/engine.hpp"
 #include "engine/engine_copy.hpp"
 #include "engine/node_version.hpp"
@@ -118,6 +119,7 @@ bool EngineLaunch::prepare_engine(Cause cause, std::stop_token stop) {
     engine_.boot.set_phase("HOST workspace-layout");
     if (const auto outcome = engine::ensure_workspace_link(engine_.layout); !outcome)
         return give_up("workspace link: " + outcome.error().text + " — running chat-only", outcome.error());
+    engine::ensure_codex_core_home_logged(engine_);
     if (stop.stop_requested()) return false;
     // Who has started a core may have started one just now.
     const auto when = cause == Cause::core_started ? Sidecar::When::unless_reachable : Sidecar::When::always;
