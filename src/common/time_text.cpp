@@ -35,16 +35,12 @@ std::optional<int> signed_number(std::string_view text) {
     return negative ? -number : number;
 }
 
-}  // namespace
+struct Moment {
+    int64_t seconds;  // since 1970
+    int64_t nanoseconds;
+};
 
-std::string format_iso8601_utc(uint64_t unix_seconds) { return date_and_time(unix_seconds) + "Z"; }
-
-std::string format_timestamp_ms(int64_t unix_ms) {
-    const auto ms = static_cast<uint64_t>(std::max<int64_t>(unix_ms, 0));
-    return fmt::format("{}.{:03}Z", date_and_time(ms / 1000), ms % 1000);
-}
-
-std::optional<int64_t> parse_rfc3339_ms(std::string_view text) {
+std::optional<Moment> parse(std::string_view text) {
     if (text.size() < 20) return std::nullopt;
     const auto year = signed_number(text.substr(0, 4));
     const auto month = signed_number(text.substr(5, 2));
@@ -56,11 +52,11 @@ std::optional<int64_t> parse_rfc3339_ms(std::string_view text) {
     if (*month < 1 || *month > 12 || *day < 1 || *day > 31) return std::nullopt;
 
     std::string_view rest = text.substr(19);
-    int64_t fraction = 0;
+    int64_t nanoseconds = 0;
     if (rest.starts_with('.')) {
         rest.remove_prefix(1);
-        for (int weight = 100; !rest.empty() && is_digit(rest.front()); weight /= 10, rest.remove_prefix(1))
-            fraction += weight * (rest.front() - '0');
+        for (int weight = 100'000'000; !rest.empty() && is_digit(rest.front()); weight /= 10, rest.remove_prefix(1))
+            nanoseconds += weight * (rest.front() - '0');
     }
     int64_t offset_minutes = 0;
     if (rest.starts_with('+') || rest.starts_with('-')) {
@@ -76,7 +72,37 @@ std::optional<int64_t> parse_rfc3339_ms(std::string_view text) {
     const sys_days first_of_month =
         std::chrono::year(*year) / std::chrono::month(static_cast<unsigned>(*month)) / std::chrono::day(1);
     const int64_t day_number = first_of_month.time_since_epoch().count() + *day - 1;
-    return (day_number * 86400 + *hour * 3600 + *minute * 60 + *second - offset_minutes * 60) * 1000 + fraction;
+    return Moment{day_number * 86400 + *hour * 3600 + *minute * 60 + *second - offset_minutes * 60, nanoseconds};
+}
+
+}  // namespace
+
+std::string format_iso8601_utc(uint64_t unix_seconds) { return date_and_time(unix_seconds) + "Z"; }
+
+std::string format_timestamp_ms(int64_t unix_ms) {
+    const auto ms = static_cast<uint64_t>(std::max<int64_t>(unix_ms, 0));
+    return fmt::format("{}.{:03}Z", date_and_time(ms / 1000), ms % 1000);
+}
+
+std::string format_rfc3339(WallTime time) {
+    const auto since_1970 = std::max<std::chrono::nanoseconds>(time.time_since_epoch(), {}).count();
+    const auto nanoseconds = since_1970 % 1'000'000'000;
+    std::string fraction = nanoseconds == 0 ? "" : fmt::format(".{:09}", nanoseconds);
+    while (fraction.ends_with("000")) fraction.resize(fraction.size() - 3);
+    return date_and_time(static_cast<uint64_t>(since_1970 / 1'000'000'000)) + fraction + "+00:00";
+}
+
+std::optional<int64_t> parse_rfc3339_ms(std::string_view text) {
+    const auto moment = parse(text);
+    if (!moment) return std::nullopt;
+    return moment->seconds * 1000 + moment->nanoseconds / 1'000'000;
+}
+
+std::optional<WallTime> parse_rfc3339(std::string_view text) {
+    const auto moment = parse(text);
+    constexpr int64_t most_seconds = INT64_MAX / 1'000'000'000 - 1;
+    if (!moment || std::abs(moment->seconds) > most_seconds) return std::nullopt;
+    return WallTime(std::chrono::seconds(moment->seconds) + std::chrono::nanoseconds(moment->nanoseconds));
 }
 
 bool rate_limit_recent(WallTime now, WallTime event) {

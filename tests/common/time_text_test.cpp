@@ -12,6 +12,10 @@ TEST(TimeText, Formats) {
     EXPECT_EQ(format_iso8601_utc(253402300800), "10000-01-01T00:00:00Z");
     EXPECT_EQ(format_iso8601_utc(12622780800 + 951782400), "2400-02-29T00:00:00Z");
     EXPECT_EQ(format_timestamp_ms(951782400'007), "2000-02-29T00:00:00.007Z");
+    for (const std::string fraction : {"", ".007", ".120", ".000345", ".123456789"}) {
+        const std::string text = "2000-02-29T00:00:00" + fraction + "+00:00";
+        EXPECT_EQ(format_rfc3339(*parse_rfc3339(text)), text);
+    }
 }
 
 TEST(TimeText, Parses) {
