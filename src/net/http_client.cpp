@@ -88,8 +88,11 @@ size_t receive_header(const char* bytes, size_t, size_t size, void* target) {
     } else if (colon != std::string_view::npos) {
         response.headers.push_back(
             {std::string(line.substr(0, colon)), std::string(common::trim(line.substr(colon + 1)))});
-    } else if (exchange.request.receive && response.ok() && !std::exchange(exchange.has_head, true)) {
-        if (!exchange.continues(exchange.request.receive(response, {}))) return 0;
+    } else {
+        if (exchange.request.on_status) exchange.request.on_status(response.status);
+        if (exchange.request.receive && response.ok() && !std::exchange(exchange.has_head, true) &&
+            !exchange.continues(exchange.request.receive(response, {})))
+            return 0;
     }
     return size;
 }

@@ -55,10 +55,11 @@ struct HttpRequest {
     // Takes the body of a success, after an empty piece as soon as the headers are there. A refusal's body stands in
     // the response all the same. A failure ends the request, and is what send() returns.
     std::function<common::Result<>(const HttpResponse& head, std::string_view piece)> receive = {};
+    std::function<void(int status)> on_status = {};  // once the headers are there, whatever becomes of the body
     Redirects redirects = Redirects::report;
     Proxy proxy = Proxy::of_environment;
     Certificates certificates = Certificates::checked;
-    size_t max_body = 64 * 1024 * 1024;  // a longer one in the response is a failure
+    size_t max_body = 64 * 1024 * 1024;   // a longer one in the response is a failure
     std::chrono::seconds max_silence{0};  // of the other side, which may take its time all the same; 0: for ever
 };
 
