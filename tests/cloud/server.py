@@ -16,6 +16,10 @@ a code for the account in FOLDER/user, or "u1"; the session's token is T. A deve
 
     tests/cloud/server.py /tmp/cloud --port 8080 && WYF_CLOUD_ORIGIN=http://127.0.0.1:8080 build/quill
 
+It is a chat server, too, whose user has the token M. It connects agents: "start" gives the device code D, and a lane gets
+the token in FOLDER/lane-token, or "L". Whoever has HTTP_PROXY=http://127.0.0.1:PORT reaches it under any name, such as
+http://two.example, for a lane that leads to this computer never counts as the active one.
+
 FOLDER/requests gets a JSON object a line: {"request": "GET /api/me", "query": "all", "headers": {"accept": "*/*"},
 "body": ""}. The server ends when FOLDER is gone.
 
@@ -46,7 +50,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
     disable_nagle_algorithm = True
 
     def answer(self):
-        path, _, query = self.path.partition("?")
+        path, _, query = re.sub("^http://[^/]*", "", self.path).partition("?")  # a proxy gets the whole address
         request = f"{self.command} {path}"
         came = {"request": request, "query": query, "headers": {name.lower(): value for name, value in self.headers.items()},
                 "body": self.read_body().decode(errors="replace")}
@@ -94,10 +98,38 @@ def read_answers():
 codes = {}  # the challenge that each belongs to, until it is redeemed
 
 
+def setting(name, default):
+    return (folder / name).read_text().strip() if (folder / name).exists() else default
+
+
+def connect_answer(came):
+    """Of the chat server that connects an agent; None for other requests, and for whoever may not ask."""
+    request, token, agent = came["request"], came["headers"].get("authorization"), "@a:hs.example"
+    lane_token = setting("lane-token", "L")
+    address = ("https://" if options.https else "http://") + came["headers"].get("host", "")
+    connected = {"body": {"env_line": f"WYF_REMOTE_TOKEN={address}|{lane_token}", "agent_id": agent}}
+    if request == "POST /api/connect/start":
+        return {"body": {"device_code": "D"}}
+    if request == "POST /api/connect/poll" and json.loads(came["body"]).get("device_code") == "D":
+        return connected
+    if token == "Bearer M":
+        done = {"body": {}}
+        return {"POST /api/connect/rotate": connected, "POST /api/connect/complete": done,
+                "POST /api/update-agent": done}.get(request)
+    if token == f"Bearer {lane_token}":
+        return {"GET /v1/whoami": {"body": {"agent_mxid": agent}}, "HEAD /v1/tasks": {}}.get(request)
+    if request in ("GET /v1/whoami", "HEAD /v1/tasks"):
+        return {"status": 401}
+    return None
+
+
 def own_answer(came):
+    answer = connect_answer(came)
+    if answer is not None:
+        return answer
     request, query = came["request"], dict(urllib.parse.parse_qsl(came["query"]))
     token = came["headers"].get("authorization")
-    user = (folder / "user").read_text().strip() if (folder / "user").exists() else "u1"
+    user = setting("user", "u1")
     if request == "GET /cli-login":
         code = secrets.token_hex(20)
         codes[code] = challenge = query["challenge"]

@@ -108,7 +108,7 @@ class Relay(BaseHTTPRequestHandler):
     def do_HEAD(self):
         if self.headers["Authorization"] == "Bearer odd":
             return self.wfile.write(b"this is no HTTP\r\n")
-        self.send_response(200 if self.headers["Authorization"] == "Bearer good" else 401)
+        self.send_response(200 if self.headers["Authorization"].startswith("Bearer good") else 401)
         self.end_headers()
 server = HTTPServer(("127.0.0.1", 0), Relay)
 print(server.server_port)
@@ -127,6 +127,34 @@ use_token good
 check "… or takes it" becomes is gateway_state connected
 use_token odd
 check "… or answers with nonsense" becomes is gateway_state reconnecting
+
+relay_address=http://127.0.0.1:$(cat "$HOME/relay")
+connections() { # path below the API's, request
+    local port
+    port=$(grep -o '"api_port": [0-9]*' "$data/run/gateway-status.json" | cut -d ' ' -f 2)
+    curl -s -H "Authorization: Bearer $(cat "$state/agent-api.token")" ${2+-d "$2"} \
+        "http://127.0.0.1:$port/api/v1/connections$1"
+}
+tells() { grep -q -- "$1" <("${@:2}"); } # text, command ...
+echo "export WYF_REMOTE_TOKEN_TWO='$relay_address|good'\\''one'" >>"$data/channels/wayfarer/.env"
+echo two >"$data/channels/active-gateway-lane"
+control restart-gateway
+check "every lane has a status of its own" becomes grep '"connected": true' "$state/gateway-status.two.json"
+check "… and that of the chosen one counts" becomes is gateway_state connected
+check "… also for whoever asks for the connection" \
+    tells '"wayfarer": {"connected": true' "$engine/kestrel/scripts/kestrel-config.sh" runtime
+echo two >"$data/channels/parked-sign-in-lanes"
+sed -i "s/^REMOTE_TASK_URL.*/REMOTE_TASK_URL=http:\/\/one.invalid/" "$data/channels/wayfarer/.env"
+control restart-gateway
+check "a parked lane is left alone" becomes test ! -e "$state/gateway-status.two.json"
+server=${relay_address#http://} instance=${server/:/_}
+check "… and what is added for its server is parked" \
+    tells '"parked": true' connections "" "{\"token\": \"$relay_address|good\", \"confirm\": true}"
+check "… and cannot become the primary connection" tells "is parked" connections "/$instance/primary" "{}"
+check "… unless it is promoted" tells '"primary": true' connections "/$instance/promote" "{}"
+is_connected() { connections "" | grep -q "\"instance\": \"$instance\", \"primary\": true, .*\"state\": \"connected\""; }
+check "… which connects it" becomes is_connected
+rm "$data"/channels/{active-gateway-lane,parked-sign-in-lanes}
 kill "$relay"
 
 does() { # what the core does, its screen

@@ -8,6 +8,7 @@ import os
 import shutil
 import sys
 import tempfile
+import time
 from pathlib import Path
 
 CHECKOUT = Path(__file__).absolute().parents[1]
@@ -30,6 +31,15 @@ def read_json(path):
         return None
     except RecursionError:
         raise ValueError(f"{path} is nested too deeply") from None
+
+
+def read_object(path):
+    """Of a file that may be damaged, which then tells nothing."""
+    try:
+        document = read_json(path)
+    except (OSError, ValueError):
+        return {}
+    return document if isinstance(document, dict) else {}
 
 
 def replace_file(path, text):
@@ -90,12 +100,21 @@ def resolve_claude_kestrel_config_dir():
 
 
 def core_runtime():
-    try:
-        preferences = read_json(data_dir() / "runtime.json")
-    except (OSError, ValueError):  # the program takes the default then, and the two must agree
-        preferences = None
-    name = preferences.get("coreRuntime") if isinstance(preferences, dict) else None
+    name = read_object(data_dir() / "runtime.json").get("coreRuntime")  # the program takes the same default
     return "codex" if str(name).strip() == "codex" else "claude"
+
+
+def wayfarer():
+    """Whether the chosen chat server can be reached, which agent it knows, and whose agent that is."""
+    status = data_dir() / "run/gateway-status.json"
+    seen = read_object(status)
+    is_fresh = bool(seen) and time.time() - status.stat().st_mtime < 90
+    settings = Path(resolve_claude_kestrel_config_dir())
+    return {
+        "connected": is_fresh and bool(seen.get("server") and seen.get("connected")),
+        "agent_id": read_object(resolve_workspace() / "state/auth/wayfarer.json").get("agent_id"),
+        "owner": read_object(settings / "channels/wayfarer/access.json").get("tofuOwner"),
+    }
 
 
 def print_core_config_dir(name="claude"):
@@ -111,7 +130,8 @@ def print_core_config_dirs():
 
 def print_runtime():
     workspace, socket = str(resolve_workspace()), str(tmux_socket())
-    print(json.dumps({"core_runtime": core_runtime(), "socket": socket, "workspace": workspace}))
+    report = {"core_runtime": core_runtime(), "socket": socket, "workspace": workspace, "wayfarer": wayfarer()}
+    print(json.dumps(report))
 
 
 def print_core():
