@@ -131,7 +131,7 @@ Result<ConnectionOutcome> ConnectCode::hand_off(const std::string& server, std::
     if (!code) return std::move(code).failure();
     if (!code_is_for_server(code->reveal(), name))
         return fail("the code that came back is not for " + name + "; nothing was connected");
-    return add_core_connection(engine_, *workspace, *code, name, stop);
+    return add_core_connection(engine_, *workspace, *code, name, Place::secondary, stop);
 }
 
 void add_commands(commands::Table& table, ConnectCode& connect_code) {

@@ -50,8 +50,7 @@ std::optional<std::string> launch_warning(const Json& launch) {
     return "its bridge did not start (" + launch["reason"].text_or("no reason given") + "); check Connections";
 }
 
-// The server that a code belongs to.
-Result<std::string> preview_connect_code(net::JsonApi& api, std::string_view code, std::stop_token stop) {
+Result<std::string> preview(net::JsonApi& api, std::string_view code, std::stop_token stop) {
     if (code.empty()) return fail("no connect code to hand to your agent");
     const auto reply = api.post("", Json::Object{{"token", code}, {"confirm", false}}, stop);
     if (!reply) return fail(no_answer);
@@ -59,6 +58,44 @@ Result<std::string> preview_connect_code(net::JsonApi& api, std::string_view cod
     const std::string server = reply->json()["preview"]["server"].text_or("");
     if (server.empty()) return fail("your agent did not name the code's server; nothing was connected");
     return common::lower_ascii(server);
+}
+
+common::Failure no_answer_while(const std::string& action, const std::string& server) {
+    return fail("your agent did not answer while " + action + "; whether " + server +
+                " is connected is unknown. Check Connections");
+}
+
+// It becomes part of an address.
+bool is_usable_instance_name(std::string_view name) {
+    constexpr std::string_view allowed = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-._";
+    return !name.empty() && name.size() <= 128 && name != "." && name != ".." &&
+           name.find_first_not_of(allowed) == name.npos;
+}
+
+Result<ConnectionOutcome> make_primary(net::JsonApi& api, ConnectionOutcome outcome, bool is_parked,
+                                       std::stop_token stop) {
+    if (!is_usable_instance_name(outcome.instance))
+        return fail("added " + outcome.server + ", but your agent named no usable connection to make primary");
+    outcome.promotion = is_parked ? "promote" : "primary";
+    const std::string path = "/" + outcome.instance + "/";
+    const auto reply = api.post(path + outcome.promotion, Json::Object(), stop);
+    if (!reply) return no_answer_while("making it primary", outcome.server);
+    const Json document = reply->json();
+    if (reply->status != 200)
+        return refusal("added " + outcome.server + ", but could not make it primary", reply->status, document);
+    outcome.warning = is_parked ? launch_warning(document["launch"]) : std::nullopt;
+
+    const Json::Object* connection = document["connection"].as_object();
+    const Json* needed = connection ? connection->find("relaunch_needed") : nullptr;
+    if (is_parked || (needed ? *needed : document["relaunch_needed"]) != Json(true)) return outcome;
+    if (const auto restarted = api.post(path + "reconnect", Json::Object(), stop); !restarted)
+        outcome.warning = "its bridge restart did not answer; check Connections";
+    else if (restarted->status == 202)
+        outcome.warning = launch_warning(restarted->json()["launch"]);
+    else
+        outcome.warning = refusal("could not restart its bridge", restarted->status, restarted->json()).error.text +
+                          "; restart Kestrel so proactive messages move";
+    return outcome;
 }
 
 bool is_usable_primary(const Json& connection) {
@@ -86,29 +123,46 @@ Result<ConnectionsSummary> list_core_connections(engine::Engine& engine, const p
     return summary;
 }
 
+Result<std::string> preview_connect_code(engine::Engine& engine, const path& workspace, const common::Secret& code,
+                                         std::stop_token stop) {
+    TRY(common::Secret key, read_connect_api_key(workspace));
+    net::JsonApi api = local_api(engine, std::move(key));
+    return preview(api, common::trim(code.reveal()), std::move(stop));
+}
+
 Result<ConnectionOutcome> add_core_connection(engine::Engine& engine, const path& workspace, const common::Secret& code,
-                                              const std::optional<std::string>& expected_server, std::stop_token stop) {
+                                              const std::optional<std::string>& expected_server, Place place,
+                                              std::stop_token stop) {
     TRY(common::Secret key, read_connect_api_key(workspace));
     net::JsonApi api = local_api(engine, std::move(key));
     const std::string_view token = common::trim(code.reveal());
-    TRY(const std::string server, preview_connect_code(api, token, stop));
+    TRY(const std::string server, preview(api, token, stop));
     if (expected_server && common::lower_ascii(*expected_server) != server)
         return fail("this code is for " + server + ", not " + *expected_server + "; nothing was connected");
 
     const Json::Object request{
         {"token", token}, {"confirm", true}, {"expected_server", server}, {"added_by", "desktop"}};
     const auto reply = api.post("", request, stop);
-    if (!reply)
-        return fail("your agent did not answer while adding the connection; whether " + server +
-                    " is connected is unknown. Check Connections");
+    if (!reply) return no_answer_while("adding the connection", server);
     const Json document = reply->json();
     if (reply->status != 200 && reply->status != 201)
         return refusal("refused the connect code", reply->status, document);
     const Json& connection = document["connection"];
-    return ConnectionOutcome{.server = connection["server"].text_or(server),
-                             .instance = connection["instance"].text_or(""),
-                             .promotion = connection["primary"] == Json(true) ? "already" : "secondary",
-                             .warning = launch_warning(document["launch"])};
+    ConnectionOutcome outcome{.server = connection["server"].text_or(server),
+                              .instance = connection["instance"].text_or(""),
+                              .promotion = connection["primary"] == Json(true) ? "already" : "secondary",
+                              .warning = launch_warning(document["launch"])};
+    if (place == Place::secondary || outcome.promotion == "already") return outcome;
+    const Json::Object* members = connection.as_object();
+    return make_primary(api, std::move(outcome), members && members->find("parked"), std::move(stop));
+}
+
+std::string describe(const ConnectionOutcome& outcome) {
+    const std::string place = outcome.promotion == "already"     ? "already primary"
+                              : outcome.promotion == "secondary" ? "added beside the primary"
+                                                                 : "made primary";
+    return "connected — your agent on this computer now runs on " + outcome.server + " (" + place + ")" +
+           (outcome.warning ? ", but " + *outcome.warning : "");
 }
 
 }  // namespace connections

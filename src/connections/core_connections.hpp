@@ -25,7 +25,7 @@ struct ConnectionsSummary {
 struct ConnectionOutcome {
     std::string server;
     std::string instance;                // the engine's name for the connection; empty when it gave none
-    std::string promotion;               // "already" the primary one, or "secondary"
+    std::string promotion;               // "already" the primary one, made it by "primary" or "promote", or "secondary"
     std::optional<std::string> warning;  // what went wrong without undoing it
 
     static constexpr auto members() {
@@ -39,10 +39,18 @@ struct ConnectionOutcome {
 common::Result<ConnectionsSummary> list_core_connections(engine::Engine& engine, const std::filesystem::path& workspace,
                                                          std::stop_token stop);
 
+// The server that a code belongs to.
+common::Result<std::string> preview_connect_code(engine::Engine& engine, const std::filesystem::path& workspace,
+                                                 const common::Secret& code, std::stop_token stop);
+
+enum class Place { secondary, primary };  // a new connection stands beside the primary one, or becomes it
 // The code must be for the expected server, if there is one.
 common::Result<ConnectionOutcome> add_core_connection(engine::Engine& engine, const std::filesystem::path& workspace,
                                                       const common::Secret& code,
-                                                      const std::optional<std::string>& expected_server,
+                                                      const std::optional<std::string>& expected_server, Place place,
                                                       std::stop_token stop);
+
+// "connected — your agent on this computer now runs on two.example (made primary)"
+std::string describe(const ConnectionOutcome& outcome);
 
 }  // namespace connections

@@ -14,28 +14,6 @@ namespace {
 using platform::ProcessInfo;
 using state::CoreRuntime;
 
-struct OssCoreInfo {
-    std::string checkout;
-    std::string workspace;
-
-    static constexpr auto members() {
-        return common::members("OssCoreInfo", common::member("checkout", &OssCoreInfo::checkout),
-                               common::member("workspace", &OssCoreInfo::workspace));
-    }
-};
-
-std::optional<OssCoreInfo> detect_oss_core(Engine& engine) {
-    const auto checkout = engine.core.core_pane_path();
-    if (!checkout) return std::nullopt;
-    if (platform::lies_inside(*checkout, engine.layout.data_dir())) {
-        common::print_error("detect-oss-core: ignoring core at " + *checkout +
-                            " — inside the app data dir (our own bundled engine, not external)");
-        return std::nullopt;
-    }
-    const auto workspace = engine.config.config_script_value(*checkout, {"workspace"});
-    return workspace ? std::optional(OssCoreInfo{*checkout, *workspace}) : std::nullopt;
-}
-
 std::string_view file_name(std::string_view path) { return path.substr(path.rfind('/') + 1); }
 
 // Whether "--name SESSION" stands there as two whole words.
@@ -49,6 +27,18 @@ bool is_named(std::string_view command, std::string_view session) {
 }
 
 }  // namespace
+
+std::optional<OssCoreInfo> detect_oss_core(Engine& engine) {
+    const auto checkout = engine.core.core_pane_path();
+    if (!checkout) return std::nullopt;
+    if (platform::lies_inside(*checkout, engine.layout.data_dir())) {
+        common::print_error("detect-oss-core: ignoring core at " + *checkout +
+                            " — inside the app data dir (our own bundled engine, not external)");
+        return std::nullopt;
+    }
+    const auto workspace = engine.config.config_script_value(*checkout, {"workspace"});
+    return workspace ? std::optional(OssCoreInfo{*checkout, *workspace}) : std::nullopt;
+}
 
 void add_user_run_core_commands(commands::Table& table, Engine& engine) {
     table.add("detect_oss_core", {}, [&] { return detect_oss_core(engine); });

@@ -16,7 +16,17 @@ namespace engine {
 
 struct Engine;
 
-// `detect_oss_core`: finds the checkout of the engine from which the user runs a core of his own.
+struct OssCoreInfo {
+    std::string checkout;
+    std::string workspace;
+
+    static constexpr auto members() {
+        return common::members("OssCoreInfo", common::member("checkout", &OssCoreInfo::checkout),
+                               common::member("workspace", &OssCoreInfo::workspace));
+    }
+};
+// The checkout of the engine from which the user runs a core of his own.
+std::optional<OssCoreInfo> detect_oss_core(Engine& engine);
 void add_user_run_core_commands(commands::Table& table, Engine& engine);
 
 // The file name of the program, which ends where the options begin; its folder may hold blanks.

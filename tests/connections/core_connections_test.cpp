@@ -25,18 +25,21 @@ protected:
     }
     std::string list() { return text_of(list_core_connections(engine, folder.path(), {})); }
     std::string add(const std::string& code = " https://a.org|t\n") {
-        return text_of(add_core_connection(engine, folder.path(), common::Secret(code), "A.org", {}));
+        return text_of(add_core_connection(engine, folder.path(), common::Secret(code), "A.org", Place::secondary, {}));
     }
 
     net::Response list_{.body = net::shared_text("{}")};
     net::Response preview_;
     net::Response added_;
+    std::map<std::string, net::Response> actions_;  // by their paths below the API's
 
 private:
     net::Response answer(const net::Request& request) {
         const std::string* key = net::find_header(request.headers, "authorization");
         if (!key || *key != "Bearer k3y") return {.status = "401 Unauthorized"};
         if (request.method == "GET") return list_;
+        const std::string action = request.path.substr(std::string("/api/v1/connections").size());
+        if (!action.empty()) return actions_.contains(action) ? actions_[action] : net::Response{"404 Not Found"};
         if (request.body == R"({"confirm":false,"token":"https://a.org|t"})") return preview_;
         if (request.body ==
             R"({"added_by":"desktop","confirm":true,"expected_server":"a.org","token":"https://a.org|t"})")
@@ -71,6 +74,43 @@ TEST_F(CoreConnectionsTest, AddsAServerOrSaysWhyNot) {
         EXPECT_EQ(add(), expected);
     }
     EXPECT_EQ(add(" "), "no connect code to hand to your agent");
+}
+
+TEST_F(CoreConnectionsTest, MakesANewConnectionThePrimaryOne) {
+    preview_.body = net::shared_text(R"({"preview":{"server":"a.org"}})");
+    const std::string running = R"({"instance":"i"})",
+                      made = "connected — your agent on this computer now runs on a.org (";
+    const std::string relaunch = R"({"connection":{"relaunch_needed":true},"relaunch_needed":false})";
+    using Answer = std::pair<std::string, std::string>;
+    const struct {
+        std::string connection;
+        std::map<std::string, Answer> actions;
+        std::string expected;
+    } cases[] = {
+        {R"({"instance":"i","primary":true})", {}, made + "already primary)"},
+        {running, {{"/i/primary", {"200 OK", "{}"}}}, made + "made primary)"},
+        {R"({"instance":"i","parked":false})",
+         {{"/i/promote", {"200 OK", R"({"launch":{"ok":false}})"}}},
+         made + "made primary), but its bridge did not start (no reason given); check Connections"},
+        {running,
+         {{"/i/primary", {"200 OK", relaunch}}, {"/i/reconnect", {"202 Accepted", "{}"}}},
+         made + "made primary)"},
+        {running,
+         {{"/i/primary", {"200 OK", relaunch}}, {"/i/reconnect", {"200 OK", "{}"}}},
+         made + "made primary), but your agent could not restart its bridge (HTTP 200); restart Kestrel so proactive "
+                "messages move"},
+        {running, {}, "your agent added a.org, but could not make it primary (HTTP 404)"},
+        {R"({"instance":"../i"})", {}, "added a.org, but your agent named no usable connection to make primary"},
+    };
+    for (const auto& [connection, actions, expected] : cases) {
+        added_.body = net::shared_text(R"({"connection":)" + connection + "}");
+        actions_.clear();
+        for (const auto& [path, answer] : actions)
+            actions_[path] = {.status = answer.first, .body = net::shared_text(answer.second)};
+        const auto outcome =
+            add_core_connection(engine, folder.path(), common::Secret("https://a.org|t"), {}, Place::primary, {});
+        EXPECT_EQ(outcome ? describe(*outcome) : outcome.error().text, expected) << connection;
+    }
 }
 
 TEST_F(CoreConnectionsTest, ListsServersAndThePrimaryOneThatWorks) {
