@@ -1,0 +1,55 @@
+#pragma once
+// Changes between the saved accounts of the coding CLIs, for the core and for each agent on this computer. A saved
+// sign-in is tried before anybody relies on it, and the one in use is kept first: none is lost, whether a change fails,
+// a CLI hangs or the program is killed. One change at a time. Failures are sentences for the user. Any thread may call;
+// a change lasts as long as its CLI takes for a short answer, a minute at most.
+
+#include <mutex>
+#include <vector>
+
+#include "accounts/account_store.hpp"
+#include "accounts/claude_accounts.hpp"
+#include "accounts/codex_accounts.hpp"
+
+namespace accounts {
+
+class AccountSwitch {
+public:
+    AccountSwitch(engine::Engine& engine, AccountStore& store, ClaudeSignIns& sign_ins)
+        : engine_(engine), store_(store), claude_(engine, store, sign_ins), codex_(engine, store) {}
+
+    // Whether the sign-in has answered. Nobody can tell without a network; then it is in use all the same.
+    common::Result<bool> use_saved_account(const AccountSlot& slot, const std::string& id, bool even_if_limited,
+                                           std::stop_token stop);
+    common::Result<> sign_out(const AccountSlot& slot, std::stop_token stop);  // the account stays saved
+    common::Result<> remove_saved_account(const AccountSlot& slot, const std::string& id, std::stop_token stop);
+
+    // For whoever is about to replace the sign-in in use by another way.
+    common::Result<> keep_account_in_use(const AccountSlot& slot, std::stop_token stop);
+    // Puts a new "auth.json" in the place of the one in use, which is kept. Codex revokes and deletes the sign-in that
+    // it finds when it signs in, so let it do that in a folder of its own.
+    common::Result<> take_codex_sign_in(const AccountSlot& slot, const common::Secret& auth, std::stop_token stop);
+
+    // The account in use is saved meanwhile, unless it is already.
+    std::vector<SavedAccountEntry> list_saved_accounts(const AccountSlot& slot, std::stop_token stop);
+    // Whose the sign-in in use is, as its maker says.
+    common::Result<std::optional<std::string>> live_account_label(const AccountSlot& slot, std::stop_token stop);
+
+    // For the program's end, which has stopped the changes: until the last one has written what it must.
+    void let_finish(std::stop_token stop) { (void)store_.account_store_lock(std::move(stop)); }
+
+private:
+    common::Result<AccountStore::Lock> lock(std::stop_token stop);
+    common::Result<> keep(const AccountSlot& slot, Keep which, std::stop_token stop);
+    void keep_in_background(const AccountSlot& slot);
+
+    engine::Engine& engine_;
+    AccountStore& store_;
+    ClaudeAccounts claude_;
+    CodexAccounts codex_;
+
+    std::mutex mutex_;
+    std::vector<AccountSlot> being_kept_;  // in the background
+};
+
+}  // namespace accounts

@@ -1,0 +1,58 @@
+#pragma once
+// A change of account as Codex needs it: its sign-in is the file "auth.json" in its settings folder. An agent without
+// one of its own has a link there, to the core's; nothing is ever written through it. Codex renews its tokens whenever
+// it runs, and the old ones are spent then, so whatever it leaves is saved before it is replaced.
+//
+// For AccountSwitch, which holds the account lock.
+
+#include <filesystem>
+#include <optional>
+#include <stop_token>
+#include <string>
+
+#include "accounts/account_store.hpp"
+#include "platform/file_lock.hpp"
+
+namespace accounts {
+
+class CodexAccounts {
+public:
+    using Lock = AccountStore::Lock;
+    using Path = std::filesystem::path;
+
+    CodexAccounts(engine::Engine& engine, AccountStore& store) : engine_(engine), store_(store) {}
+
+    std::optional<std::string> id_in_use(const Path& home) const;
+    common::Result<> keep(const Lock& lock, const AccountSlot& slot, const Path& home, std::stop_token stop);
+    common::Result<bool> use(const Lock& lock, const AccountSlot& slot, const Path& home, const std::string& id,
+                             bool even_if_limited, std::stop_token stop);
+    common::Result<> sign_out(const Lock& lock, const AccountSlot& slot, const Path& home, std::stop_token stop);
+    // Keeps the sign-in in use, and puts another one in its place.
+    common::Result<> replace(const Lock& lock, const AccountSlot& slot, const Path& home, const std::string& auth,
+                             std::stop_token stop);
+
+private:
+    // What stands in a settings folder: a sign-in, a link to that of another Codex, or nothing.
+    struct Auth {
+        std::optional<std::string> text = {};
+        std::optional<Path> link = {};
+    };
+    struct Saved {
+        std::string auth;
+        std::string label;
+    };
+
+    common::Result<platform::FileLock> lock_auth(const Path& home, std::stop_token stop) const;
+    static common::Result<Auth> read_auth(const Path& home);
+    static common::Result<> write_auth(const Path& home, const Auth& auth);
+
+    common::Result<Saved> read_saved(const AccountSlot& slot, const std::string& id) const;
+    common::Result<> file(const AccountSlot& slot, const Auth& auth) const;
+    common::Result<> guard_codex_account_conflict(const Path& home, const Saved& saved) const;
+    common::Result<> undo(const AccountSlot& slot, const Path& home, const Auth& before) const;
+
+    engine::Engine& engine_;
+    AccountStore& store_;
+};
+
+}  // namespace accounts
