@@ -102,6 +102,10 @@ std::optional<std::string> mask_email(std::string_view text) {
 
 bool is_masked(std::string_view label) { return label.contains("…") || label.contains("...@"); }
 
+std::string account_display_label(const std::optional<std::string>& label) {
+    return label ? mask_email(cut_at_paren(*label)).value_or("an account") : "an unnamed account";
+}
+
 bool same_masked_email(std::string_view one, std::string_view other) {
     const size_t at = one.find('@'), other_at = other.find('@');
     if (at == one.npos || other_at == other.npos) return false;

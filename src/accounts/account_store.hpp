@@ -42,6 +42,7 @@ struct SavedAccountEntry {
 std::string_view cut_at_paren(std::string_view label);  // without the note
 std::optional<std::string> mask_email(std::string_view text);
 bool is_masked(std::string_view label);
+std::string account_display_label(const std::optional<std::string>& label);  // for the log
 bool same_masked_email(std::string_view one, std::string_view other);
 
 std::string account_id(std::string_view label);  // 16 hexadecimal digits; a note doesn't change them

@@ -25,6 +25,7 @@ public:
     ClaudeAccounts(engine::Engine& engine, AccountStore& store, ClaudeSignIns& sign_ins)
         : engine_(engine), store_(store), sign_ins_(sign_ins) {}
 
+    SignInStore& sign_ins() { return sign_ins_; }
     std::optional<std::string> email_in_use(const Path& home, std::stop_token stop);
     common::Result<std::string> fetch_profile_email(const Path& home, std::stop_token stop);
 

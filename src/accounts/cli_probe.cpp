@@ -5,6 +5,7 @@
 
 #include <memory>
 
+#include "accounts/account_store.hpp"
 #include "accounts/cli_texts.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
@@ -98,14 +99,32 @@ Result<ClaudeProbe> run_claude_probe(engine::Engine& engine, const Path& claude,
     return ClaudeProbe{std::move(answer), email ? std::optional(*email) : std::nullopt, left ? Secret(*left) : sign_in};
 }
 
-ProbeVerdict judge_probe_output(const ProbeAnswer& answer, const std::optional<std::string>& expected_email,
+ProbeVerdict judge_probe_output(const std::optional<ProbeAnswer>& answer,
+                                const std::optional<std::string>& expected_email,
                                 const std::optional<std::string>& named_email) {
     using enum ProbeVerdict;
+    if (!answer) return unknown;
     const bool is_other =
         expected_email && named_email && !common::equals_ignoring_ascii_case(*expected_email, *named_email);
-    if (is_other || is_cli_auth_failure_text(answer.output)) return not_usable;
-    if (answer.success) return usable;
-    return is_usage_limit_text(answer.output) ? at_its_limit : not_usable;
+    if (is_other || is_cli_auth_failure_text(answer->output)) return not_usable;
+    if (answer->success) return usable;
+    return is_usage_limit_text(answer->output) ? at_its_limit : not_usable;
+}
+
+Result<> check_verdict(ProbeVerdict verdict, const std::optional<ProbeAnswer>& answer,
+                       const std::optional<std::string>& label, bool even_if_limited) {
+    if (verdict == ProbeVerdict::not_usable) return fail(std::string(sign_in_expired));
+    if (verdict != ProbeVerdict::at_its_limit || even_if_limited) return {};
+    const std::string until = usage_limit_reset_text(answer->output);
+    return fail(fmt::format("{} is at its usage limit{}. Switch anyway?", label ? cut_at_paren(*label) : "That account",
+                            until.empty() ? "" : " until " + until));
+}
+
+std::string describe_probe(ProbeVerdict verdict, const std::optional<ProbeAnswer>& answer, std::string_view about) {
+    if (!answer) return "probe gave no answer within 60s (or could not start)";
+    return fmt::format("probe {} (exit {}){}: {}", verdict == ProbeVerdict::not_usable ? "not usable" : "usable",
+                       answer->exit_code ? std::to_string(*answer->exit_code) : "none", about,
+                       one_line_summary(answer->output));
 }
 
 std::optional<std::string> codex_login_status(engine::Engine& engine, const Path& codex_home, std::stop_token stop) {

@@ -38,10 +38,18 @@ common::Result<ClaudeProbe> run_claude_probe(engine::Engine& engine, const std::
                                              const common::Secret& sign_in, const common::Json& account,
                                              std::stop_token stop);
 
-enum class ProbeVerdict { usable, at_its_limit, not_usable };
+enum class ProbeVerdict { usable, at_its_limit, not_usable, unknown };
 // A sign-in that turns out to be another person's is not usable. Either address may be unknown.
-ProbeVerdict judge_probe_output(const ProbeAnswer& answer, const std::optional<std::string>& expected_email = {},
+ProbeVerdict judge_probe_output(const std::optional<ProbeAnswer>& answer,
+                                const std::optional<std::string>& expected_email = {},
                                 const std::optional<std::string>& named_email = {});
+// Whether an account may be changed to: else the failure is the sentence, or the question, for the user.
+common::Result<> check_verdict(ProbeVerdict verdict, const std::optional<ProbeAnswer>& answer,
+                               const std::optional<std::string>& label, bool even_if_limited);
+std::string describe_probe(ProbeVerdict verdict, const std::optional<ProbeAnswer>& answer,
+                           std::string_view about = "");  // for the log
+
+inline constexpr std::string_view sign_in_expired = "That sign-in has expired — sign in again to use this account.";
 
 // "codex login status": what it wrote. None when there is no Codex, or it does not answer.
 std::optional<std::string> codex_login_status(engine::Engine& engine, const std::filesystem::path& codex_home,

@@ -23,6 +23,7 @@ public:
     CodexAccounts(engine::Engine& engine, AccountStore& store) : engine_(engine), store_(store) {}
 
     std::optional<std::string> id_in_use(const Path& home) const;
+    std::optional<std::string> label_in_use(const Path& home) const;
     common::Result<> keep(const Lock& lock, const AccountSlot& slot, const Path& home, std::stop_token stop);
     common::Result<bool> use(const Lock& lock, const AccountSlot& slot, const Path& home, const std::string& id,
                              bool even_if_limited, std::stop_token stop);
@@ -49,7 +50,7 @@ private:
     common::Result<Saved> read_saved(const AccountSlot& slot, const std::string& id) const;
     common::Result<> file(const AccountSlot& slot, const Auth& auth) const;
     common::Result<> guard_codex_account_conflict(const Path& home, const Saved& saved) const;
-    common::Result<> undo(const AccountSlot& slot, const Path& home, const Auth& before) const;
+    common::Result<> undo(const Path& home, const Auth& before, const Auth& now) const;
 
     engine::Engine& engine_;
     AccountStore& store_;

@@ -31,11 +31,12 @@ TEST_F(CliProbe, ClaudeCodeAnswersWithTheSavedSignInAlone) {
 
 TEST_F(CliProbe, JudgesTheAnswer) {
     using enum ProbeVerdict;
-    EXPECT_EQ(judge_probe_output({"OK", true, 0}, "ann@example.org", "Ann@Example.org"), usable);
-    EXPECT_EQ(judge_probe_output({"OK", true, 0}, "ann@example.org", "bob@example.org"), not_usable);
-    EXPECT_EQ(judge_probe_output({"Usage limit reached", false, 1}), at_its_limit);
-    EXPECT_EQ(judge_probe_output({"usage limit; API Error: 401", false, 1}), not_usable);
-    EXPECT_EQ(judge_probe_output({"segmentation fault", false, 139}), not_usable);
+    const ProbeAnswer good{"OK", true, 0};
+    EXPECT_EQ(judge_probe_output(good, "ann@example.org", "Ann@Example.org"), usable);
+    EXPECT_EQ(judge_probe_output(good, "ann@example.org", "bob@example.org"), not_usable);
+    EXPECT_EQ(judge_probe_output(ProbeAnswer{"Usage limit reached", false, 1}), at_its_limit);
+    EXPECT_EQ(judge_probe_output(ProbeAnswer{"usage limit; API Error: 401", false, 1}), not_usable);
+    EXPECT_EQ(judge_probe_output(ProbeAnswer{"segmentation fault", false, 139}), not_usable);
 }
 
 TEST_F(CliProbe, TellsWhoIsSignedInToClaudeCode) {

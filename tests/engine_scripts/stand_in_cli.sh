@@ -3,7 +3,8 @@
 #
 # Puts a small script where the program and its engine keep that coding CLI, stamped as if the installer had checked it.
 # It repeats what is typed, and is signed in unless there is a file "signed-out" beside it. "work until FILE" keeps it at
-# work until there is such a file; then it writes FILE.reply.
+# work until there is such a file; then it writes FILE.reply. In its sign-in the words "refused", "limited" and "slow" say
+# what becomes of a question, and "old" becomes "new" meanwhile.
 set -euo pipefail
 store=$1/cli/$2 kind=$2
 read -r version digest _ < <("$(dirname "$0")/pinned_cli.sh" "$kind")
@@ -23,8 +24,14 @@ case "$*" in
         echo "{\"loggedIn\": $is_in, \"email\": \"ann@example.org\"}"
         $is_in
         ;;
-    --print | *" exec "*)
+    "-p "* | --print | *" exec "*)
         [[ ! -e $(dirname "$0")/signed-out ]] || { echo "Not logged in" && exit 1; }
+        [[ $0 == */codex ]] && file=$CODEX_HOME/auth.json || file=$CLAUDE_CONFIG_DIR/.credentials.json
+        sign_in=$(cat "$file" 2>/dev/null)
+        [[ $sign_in != *old* ]] || sed -i 's/old/new/' "$file"
+        [[ $sign_in != *refused* ]] || { echo "API Error: 401" && exit 1; }
+        [[ $sign_in != *limited* ]] || { echo "You've hit your limit ∙ resets 3pm." && exit 1; }
+        [[ $sign_in != *slow* ]] || { touch "$(dirname "$0")/asked" && sleep 100; }
         echo "you asked: $(cat)"
         ;;
     *)

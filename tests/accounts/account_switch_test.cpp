@@ -1,0 +1,186 @@
+#include "accounts/account_switch.hpp"
+
+#include "../engine/engine_fixture.hpp"
+#include "common/text.hpp"
+#include "net/loopback_server.hpp"
+
+namespace accounts {
+namespace {
+
+using common::Json, common::Secret;
+using state::CoreRuntime;
+using Path = std::filesystem::path;
+
+class AccountSwitchTest : public engine::EngineTest {
+protected:
+    AccountSwitchTest() {
+        addresses.usage_hosts.claude = "http://127.0.0.1:" + std::to_string(server->port());
+        write_checkout(layout.engine_dir() / "kestrel", R"(case "$*" in
+            claude-kestrel-config-dir) echo "$HOME/core-claude" ;;
+            "core-config-dir-value codex") echo "$HOME/core-codex" ;;
+        esac)");
+        put_cli("claude");
+        put_cli("codex");
+    }
+    ~AccountSwitchTest() override { end_tasks(); }
+
+    // A token is its owner's name and what else is to be known of it: "ann old".
+    static std::string claude_sign_in(const std::string& token) {
+        return R"({"claudeAiOauth":{"accessToken":")" + token + "\"}}";
+    }
+    static std::string codex_sign_in(const std::string& token) {
+        return R"({"tokens":{"account_id":")" + token.substr(0, token.find(' ')) + R"(","access_token":")" + token +
+               "\"}}";
+    }
+    void sign_in(const Path& home, const std::string& token, const std::string& email) {
+        write(home / ".credentials.json", claude_sign_in(token));
+        write(home / ".claude.json", R"({"oauthAccount":{"emailAddress":")" + email + R"("},"projects":{"a":1}})");
+    }
+    void save(const AccountSlot& slot, const std::string& email, const std::string& token) {
+        const std::string name = AccountStore::saved_claude_account_prefix(slot) + account_id(email);
+        ASSERT_TRUE(sign_ins.replace_saved_sign_in(name, Secret(claude_sign_in(token)), {}));
+        ASSERT_TRUE(store.write_account_index(*store.account_store_lock({}), slot, account_id(email), email));
+    }
+    std::string saved(const AccountSlot& slot, const std::string& email) {
+        const std::string name = AccountStore::saved_claude_account_prefix(slot) + account_id(email);
+        const auto found = *sign_ins.read_saved_sign_in(name, {});
+        return found ? found->reveal() : "";
+    }
+    std::string use(const AccountSlot& slot, const std::string& id, bool even_if_limited = false) {
+        const auto outcome = accounts.use_saved_account(slot, id, even_if_limited, {});
+        return !outcome ? outcome.error().text : *outcome ? "checked" : "not checked";
+    }
+
+    const std::unique_ptr<net::LoopbackServer> server =
+        *net::LoopbackServer::start(host.clock, {}, [this](const net::Request& request) {
+            const std::string* bearer = net::find_header(request.headers, "Authorization");
+            const std::string name = bearer ? std::string(common::words(std::string_view(*bearer)).at(1)) : "";
+            if (is_silent || name == "refused") return net::Response{.status = "401 Unauthorized"};
+            return net::Response{.body = net::shared_text(R"({"account":{"email":")" + name + "@a.org\"}}")};
+        });
+    std::atomic<bool> is_silent = false;  // the maker of Claude Code tells nobody's name
+
+    SecretStore secrets{host};
+    ClaudeSignIns sign_ins{engine, secrets};
+    AccountStore store{engine};
+    AccountSwitch accounts{engine, store, sign_ins};
+    const AccountSlot core{CoreRuntime::claude}, codex{CoreRuntime::codex}, agent{CoreRuntime::codex, "@a:b"};
+    const Path home = folder / "home/core-claude", codex_home = folder / "home/core-codex";
+    const std::string ann = "ann@a.org", bob = "bob@a.org";
+};
+
+TEST_F(AccountSwitchTest, ChangesClaudeCodesAccountAndBack) {
+    sign_in(home, "ann", ann);
+    save(core, bob, "bob old");
+    EXPECT_EQ(use(core, account_id(bob)), "checked");
+    EXPECT_EQ(read(home / ".credentials.json"), claude_sign_in("bob new"));
+    const Json settings = platform::read_json(home / ".claude.json");
+    EXPECT_EQ(settings["oauthAccount"], Json(Json::Object{{"emailAddress", bob}}));
+    EXPECT_EQ(settings["projects"], Json(Json::Object{{"a", 1}}));
+    EXPECT_TRUE(read(home / ".wyf-signin-changed").contains(bob));
+
+    EXPECT_EQ(saved(core, ann), claude_sign_in("ann"));
+    EXPECT_EQ(use(core, account_id(ann)), "checked");
+    EXPECT_EQ(saved(core, bob), claude_sign_in("bob new"));
+    EXPECT_EQ(accounts.list_saved_accounts(core, {}).at(0).current, true);
+    ASSERT_TRUE(accounts.sign_out(core, {}));
+    EXPECT_EQ(accounts.list_saved_accounts(core, {}).at(0).current, false);
+    EXPECT_EQ(use(core, account_id(ann)), "checked");
+}
+
+TEST_F(AccountSwitchTest, AnAccountThatCannotBeUsedChangesNothing) {
+    sign_in(home, "ann", ann);
+    save(core, bob, "bob refused");
+    save(core, "eve@a.org", "eve limited");
+    save(core, "carl@a.org", "dora");
+    const std::string before = read(home / ".claude.json");
+    EXPECT_EQ(use(core, account_id(bob)), "That sign-in has expired — sign in again to use this account.");
+    EXPECT_EQ(use(core, account_id("eve@a.org")), "eve@a.org is at its usage limit until 3pm. Switch anyway?");
+    EXPECT_EQ(use(core, account_id("carl@a.org")),
+              "That saved copy is dora@a.org's sign-in, not this account's — sign in again to use this account.");
+    EXPECT_EQ(use(core, account_id("carl@a.org")), "That account is no longer saved here.");
+    EXPECT_EQ(saved(core, "dora@a.org"), claude_sign_in("dora"));
+    EXPECT_EQ(read(home / ".credentials.json"), claude_sign_in("ann"));
+    EXPECT_EQ(read(home / ".claude.json"), before);
+
+    write(home / ".claude.json", "{\"cut");
+    EXPECT_EQ(use(core, account_id("dora@a.org")),
+              "Claude Code's settings file could not be read; the account was not switched.");
+    EXPECT_EQ(read(home / ".credentials.json"), claude_sign_in("ann"));
+    write(home / ".claude.json", before);
+    EXPECT_EQ(use(core, account_id("eve@a.org"), true), "checked");
+}
+
+TEST_F(AccountSwitchTest, StoppedWhileItAsksItChangesNothing) {
+    sign_in(home, "ann", ann);
+    save(core, bob, "bob old slow");
+    write(codex_home / "auth.json", codex_sign_in("ann"));
+    write(store.account_slot_dir(codex) / (account_id(bob) + ".json"),
+          common::write_json(Json::Object{{"auth", codex_sign_in("bob slow")}, {"label", bob}}));
+    for (const AccountSlot& slot : {core, codex}) {
+        std::stop_source stop;
+        std::jthread quitting([&] {
+            const Path program = *engine.cli_store.private_cli_binary(slot.runtime);
+            becomes_true([&] { return std::filesystem::exists(program.parent_path() / "asked"); });
+            stop.request_stop();
+        });
+        const auto outcome = accounts.use_saved_account(slot, account_id(bob), false, stop.get_token());
+        ASSERT_FALSE(outcome);
+        EXPECT_EQ(outcome.error().kind, common::ErrorKind::stopped);
+    }
+    EXPECT_EQ(read(home / ".credentials.json"), claude_sign_in("ann"));
+    EXPECT_EQ(saved(core, bob), claude_sign_in("bob new slow"));  // the old tokens are spent
+    EXPECT_EQ(read(codex_home / "auth.json"), codex_sign_in("ann"));
+}
+
+// Killed between the two files that it replaces: Bob's sign-in stands under Ann's name.
+TEST_F(AccountSwitchTest, AHalfDoneChangeCostsNobodyHisSignIn) {
+    const std::string live = sign_ins.claude_credentials_service_name(home);
+    for (const bool silent : {true, false}) {
+        is_silent = silent;
+        save(core, ann, "ann");
+        sign_in(home, "bob new", ann);
+        ASSERT_TRUE(sign_ins.replace_saved_sign_in(live + ".before-use", Secret(claude_sign_in("ann")), {}));
+        EXPECT_EQ(use(core, account_id(ann)), "checked");
+        EXPECT_EQ(read(home / ".credentials.json"), claude_sign_in("ann"));
+        EXPECT_EQ(saved(core, ann), claude_sign_in("ann"));
+    }
+    EXPECT_EQ(saved(core, bob), claude_sign_in("bob new"));
+    const auto list = accounts.list_saved_accounts(core, {});
+    ASSERT_EQ(list.size(), 3u);  // the one that nobody could name is there, too
+    EXPECT_EQ(list[0].label, "Unnamed account");
+    EXPECT_EQ(use(core, list[0].id), "checked");
+    EXPECT_EQ(platform::read_json(home / ".claude.json")["oauthAccount"]["emailAddress"], Json(bob));
+}
+
+TEST_F(AccountSwitchTest, AnAgentsCodexLeavesTheCoresSignInAlone) {
+    const std::string cores = codex_sign_in("ann old");
+    write(codex_home / "auth.json", cores);
+    const Path auth = *store.account_config_home(agent) / "auth.json";
+    const auto save = [&](const std::string& id, const std::string& token) {
+        write(store.account_slot_dir(agent) / (id + ".json"),
+              common::write_json(Json::Object{{"auth", codex_sign_in(token)}, {"label", token}}));
+    };
+    const std::string carl = account_id("carl"), dora = account_id("dora"), eve = account_id("eve");
+    save(dora, "dora refused old");
+    save(eve, "ann");
+    EXPECT_EQ(use(agent, dora), "That sign-in has expired — sign in again to use this account.");
+    EXPECT_EQ(std::filesystem::read_symlink(auth), codex_home / "auth.json");
+    EXPECT_TRUE(read(store.account_slot_dir(agent) / (dora + ".json")).contains("refused new"));
+    EXPECT_EQ(use(agent, eve),
+              "Another Codex on this computer is signed in with that account — sign in to it here instead.");
+
+    save(carl, "carl old");
+    EXPECT_EQ(use(agent, carl), "checked");
+    EXPECT_EQ(read(auth), codex_sign_in("carl new"));
+    ASSERT_TRUE(accounts.take_codex_sign_in(agent, Secret(R"({"OPENAI_API_KEY":"sk-test-wxyz"})"), {}));
+    EXPECT_EQ(use(agent, carl), "checked");
+    EXPECT_EQ(accounts.list_saved_accounts(agent, {}).at(0).label, "API key …wxyz");
+    ASSERT_TRUE(accounts.sign_out(agent, {}));
+    EXPECT_EQ(std::filesystem::read_symlink(auth), codex_home / "auth.json");
+    EXPECT_FALSE(accounts.sign_out(agent, {}));
+    EXPECT_EQ(read(codex_home / "auth.json"), cores);
+}
+
+}  // namespace
+}  // namespace accounts
