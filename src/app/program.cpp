@@ -60,8 +60,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
               tasks_.run("dialog", [=, this](std::stop_token stop) { shell_.ask(dialog, std::move(stop)); });
           }),
       cloud_(engine_, agent_.supervision, std::string(version)),
-      connect_code_(engine_),
-      reenrolment_(engine_),
+      connections_(engine_, agent_.supervision),
       updates_(host, tasks_, events_, shell, addresses_,
                {.relaunch = [this] { relaunch(); }, .changed = [this] { menus_.refresh(); }}),
       menus_(engine_, agent_.supervision, agent_.model_switch, updates_, shell,
@@ -121,8 +120,7 @@ void Program::fill_table() {
     agent_.add_commands(table_);
     cloud_.add_commands(table_);
     runtimes::add_claude_history_commands(table_, engine_);
-    connections::add_commands(table_, connect_code_);
-    reenrolment_.add_commands(table_);
+    connections_.add_commands(table_);
     health::add_feedback_commands(table_, engine_);
     health::add_diagnostics_commands(table_, diagnostics_);
     table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });

@@ -26,8 +26,7 @@
 #include "common/newest.hpp"
 #include "common/tasks.hpp"
 #include "common/wait.hpp"
-#include "connections/connect_code.hpp"
-#include "connections/reenrolment.hpp"
+#include "connections/connections.hpp"
 #include "engine/engine.hpp"
 #include "health/diagnostics.hpp"
 #include "logging/boot_record.hpp"
@@ -107,8 +106,7 @@ private:
     const health::Diagnostics diagnostics_;
     Agent agent_;
     cloud::Cloud cloud_;
-    connections::ConnectCode connect_code_;
-    connections::Reenrolment reenrolment_;
+    connections::Connections connections_;
     Updates updates_;
     Menus menus_;
     commands::Table table_;

@@ -8,7 +8,6 @@
 #include "common/error_words.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
-#include "state/active_homeserver.hpp"
 
 namespace app {
 
@@ -18,7 +17,7 @@ common::Result<> Program::set_up(std::stop_token stop) {
     if (!ui_server_) return show_start_up_error(ui_server_.error(), stop);
     engine_.network.warm_up();
     deep_links_.open(start_.arguments);
-    cloud_.session.start_with(state::read_active_homeserver(host_.folders));
+    cloud_.session.start_with(engine_.lanes.homeserver());
     CHECK(open_main_window());
     boot_.set_phase("HOST hotkeys");
     hotkeys_.load(find_workspace_soon(stop));
@@ -27,7 +26,7 @@ common::Result<> Program::set_up(std::stop_token stop) {
     if (start_.on_ready) start_.on_ready(*this);
     wait_for_page(stop);
     agent_.start();
-    reenrolment_.start();
+    connections_.start();
     updates_.start(start_.program);
     return {};
 }

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "platform/environment.hpp"
-#include "state/active_homeserver.hpp"
+#include "state/homeserver_cloud.hpp"
 #include "state/addresses.hpp"
 
 namespace cloud {

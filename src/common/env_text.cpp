@@ -1,5 +1,7 @@
 #include "common/env_text.hpp"
 
+#include <cstring>
+
 #include "common/text.hpp"
 
 namespace common {
@@ -28,6 +30,38 @@ std::optional<std::string> env_file_value(std::string_view text, std::string_vie
     for (const std::string_view line : lines(text))
         if (line.starts_with(start)) return shell_single_unquote(line.substr(start.size()));
     return std::nullopt;
+}
+
+std::string shell_value(std::string_view text) {
+    text = trim(text);
+    std::string value;
+    char quote = 0;
+    for (size_t at = 0; at < text.size(); ++at) {
+        const char letter = text[at];
+        const char next = at + 1 < text.size() ? text[at + 1] : 0;
+        const bool escapes = letter == '\\' && next && quote != '\'' && (!quote || strchr("\"\\$`", next));
+        if (escapes)
+            value += text[++at];
+        else if (quote ? letter == quote : letter == '\'' || letter == '"')
+            quote = quote ? 0 : letter;
+        else if (!quote && (letter == ' ' || letter == '\t'))
+            break;
+        else
+            value += letter;
+    }
+    return quote ? std::string(text) : value;
+}
+
+EnvValues env_values(std::string_view text) {
+    EnvValues values;
+    for (std::string_view line : lines(text)) {
+        line = trim(line);
+        if (line.starts_with("export ") || line.starts_with("export\t")) line = trim(line.substr(7));
+        const size_t equals = line.find('=');
+        if (line.starts_with('#') || equals == std::string_view::npos) continue;
+        values.insert_or_assign(std::string(trim(line.substr(0, equals))), shell_value(line.substr(equals + 1)));
+    }
+    return values;
 }
 
 Result<std::string> set_env_value(std::string_view text, std::string_view key, const std::optional<std::string>& value,

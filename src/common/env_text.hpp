@@ -1,6 +1,7 @@
 #pragma once
-// Values in the text of environment files, lines of the form KEY=value. There are two kinds of them.
+// Values in the text of environment files, lines of the form KEY=value. There are three kinds of them.
 
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -16,6 +17,13 @@ std::optional<std::string> env_text_value(std::string_view text, std::string_vie
 // Of a file that a shell script wrote: the key begins its line, and a value in single quotes may hold more of them, as
 // the shell writes them. An empty value is one.
 std::optional<std::string> env_file_value(std::string_view text, std::string_view key);
+
+// Of a file that shells read: all of it, without their quotes. "export" may stand before a key, a comment behind a
+// value, and the last line of a key counts. More lenient than a shell, it allows blanks around "=".
+using EnvValues = std::map<std::string, std::string, std::less<>>;
+EnvValues env_values(std::string_view text);
+std::string shell_value(
+    std::string_view text);  // as such a value stands there; one whose quotes don't match, unchanged
 
 enum class EnvQuotes { none, single };  // single: as a shell writes them
 enum class EnvPlace { same, end };      // where the line of a key goes that is there already

@@ -3,8 +3,7 @@
 #include "engine/engine.hpp"
 #include "engine/gateway_status.hpp"
 #include "platform/files.hpp"
-#include "state/active_homeserver.hpp"
-#include "state/gateway_lanes.hpp"
+#include "state/homeserver_cloud.hpp"
 
 namespace connections {
 
@@ -19,7 +18,7 @@ void Reenrolment::add_commands(commands::Table& table) {
 
 ReenrollState Reenrolment::current_state() {
     const auto workspace = engine_.workspace.resolve_workspace_cached();
-    const auto lane = state::resolve_active_lane(engine_.addresses, engine_.host.folders);
+    const auto lane = engine_.lanes.active();
     if (!workspace || !lane) return {};
     const common::Json status = platform::read_json(engine::gateway_status_path(*workspace, lane, engine_.host.clock));
     const common::Json& report = status["reenroll"];
@@ -30,7 +29,7 @@ ReenrollState Reenrolment::current_state() {
     } else if (report["pending"].as_bool() == true) {
         const std::string code = report["approval_code"].text_or("");
         std::string concierge = report["concierge_mxid"].text_or("");
-        const auto homeserver = state::read_active_homeserver(engine_.host.folders);
+        const auto homeserver = engine_.lanes.homeserver();
         if (concierge.empty() && homeserver) concierge = state::concierge_user_id(engine_.addresses, *homeserver);
         if (code.empty() || concierge.empty()) return state;
         state.status = "pending";

@@ -21,6 +21,7 @@
 #include "platform/network_environment.hpp"
 #include "shell/events.hpp"
 #include "state/addresses.hpp"
+#include "state/lanes.hpp"
 #include "state/runtime_preferences.hpp"
 
 namespace engine {
@@ -39,6 +40,7 @@ struct Engine {
     // What it gives.
     platform::NetworkEnvironment network{host};
     state::RuntimePreferences preferences{host.folders};
+    state::Lanes lanes{host.folders, addresses};
     Layout layout{host, resources};
     Bash bash{host.environment};
     ConfigScript config{host, layout, bash};

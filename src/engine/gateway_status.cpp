@@ -3,7 +3,6 @@
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "platform/files.hpp"
-#include "state/gateway_lanes.hpp"
 
 namespace engine {
 namespace {
@@ -55,8 +54,7 @@ Path gateway_status_path(const Path& workspace, const std::optional<std::string>
 }
 
 Path active_gateway_status_path(const Engine& engine, const Path& workspace) {
-    return gateway_status_path(workspace, state::resolve_active_lane(engine.addresses, engine.host.folders),
-                               engine.host.clock);
+    return gateway_status_path(workspace, engine.lanes.active(), engine.host.clock);
 }
 
 std::optional<GatewayState> read_gateway_state(const Path& file, const common::Clock& clock) {

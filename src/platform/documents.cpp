@@ -32,7 +32,9 @@ Result<> write_document(const std::filesystem::path& path, const Json& value, co
 Result<> edit_document(const std::filesystem::path& path, const DocumentForm& form, const Change& change) {
     const Edit edit = [&](const std::optional<std::string>& old) -> Result<std::optional<std::string>> {
         auto document = parse_document(path, old);
-        const bool begins_anew = !document && form.damaged == DocumentForm::Damaged::begins_anew;
+        const bool begins_anew = !document && form.damaged != DocumentForm::Damaged::fails;
+        if (begins_anew && form.damaged == DocumentForm::Damaged::is_set_aside)
+            CHECK(write_file_atomic(path.native() + ".damaged", *old));
         if (begins_anew) document = Json(Json::Object());
         if (!document) return std::move(document).failure();
         Json::Object& members = *document->as_object();

@@ -21,7 +21,8 @@ namespace platform {
 struct DocumentForm {
     enum class Layout { compact, pretty } layout = Layout::compact;
     bool line_feed = false;  // at the end
-    enum class Damaged { fails, begins_anew } damaged = Damaged::fails;
+    // A new one may take a damaged one's place, which is set aside as "<name>.damaged" if others' members are in it.
+    enum class Damaged { fails, begins_anew, is_set_aside } damaged = Damaged::fails;
     enum class Empty { stays, is_removed } empty = Empty::stays;  // when an edit has taken the last member away
     Links links = Links::followed;
 };

@@ -27,6 +27,20 @@ TEST(EnvText, ReadsTheFirstLineOfThatKey) {
     }
 }
 
+TEST(EnvText, ReadsAFileAsAShellDoes) {
+    EXPECT_EQ(env_values(R"(
+# A=0
+A=1
+export  B = "a \"b\" \n"
+C='it'\''s'  # why
+D=plain#1 2
+E='a
+F=
+A='2'
+torn off)"),
+              (EnvValues{{"A", "2"}, {"B", R"(a "b" \n)"}, {"C", "it's"}, {"D", "plain#1"}, {"E", "'a"}, {"F", ""}}));
+}
+
 TEST(EnvText, SetsOneKeyAndKeepsTheOtherLines) {
     using enum EnvPlace;
     const struct {

@@ -39,6 +39,7 @@ TEST(Documents, AreWrittenAsTheirFormSays) {
         {{.empty = is_removed}, R"({"a": 1})", [](auto& members) { (void)members.remove("a"); }, {}},
         {{.damaged = begins_anew}, "[1, 2]", set_a, R"({"a":"x"})"},
         {{.damaged = begins_anew}, R"({"b": )", set_a, R"({"a":"x"})"},
+        {{.damaged = is_set_aside}, R"({"c": )", set_a, R"({"a":"x"})"},
     };
     const TemporaryFolder folder;
     const auto file = folder / "file";
@@ -50,6 +51,7 @@ TEST(Documents, AreWrittenAsTheirFormSays) {
         EXPECT_TRUE(edit_document(file, form, change));
         EXPECT_EQ(*read_file_if_present(file), after) << before.value_or("no file");
     }
+    EXPECT_EQ(*read_file(folder / "file.damaged"), R"({"c": )");
 }
 
 TEST(Documents, StayAsTheyAreWhenTheyCannotBeReadOrChanged) {

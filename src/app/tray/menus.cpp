@@ -5,7 +5,6 @@
 #include "common/text.hpp"
 #include "engine/agent_modes.hpp"
 #include "engine/engine.hpp"
-#include "state/remote_task_lane.hpp"
 
 namespace app {
 namespace {

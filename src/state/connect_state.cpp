@@ -1,0 +1,145 @@
+#include "state/connect_state.hpp"
+
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "common/digest.hpp"
+#include "common/text.hpp"
+#include "platform/documents.hpp"
+#include "state/lanes.hpp"
+
+namespace state {
+namespace {
+
+using common::Json, common::Result;
+
+struct Member {
+    const char* name;  // the lane's key follows
+    std::string LaneBinding::*text = nullptr;
+    Stamp LaneBinding::*stamp = nullptr;
+};
+
+constexpr Member record_members[] = {
+    {.name = "lane_op_", .text = &LaneBinding::operation},
+    {.name = "lane_account_", .text = &LaneBinding::account},
+    {.name = "lane_journey_", .text = &LaneBinding::journey},
+    {.name = "lane_record_agent_", .text = &LaneBinding::agent},
+    {.name = "lane_written_at_", .stamp = &LaneBinding::at},
+    {.name = "lane_finished_at_", .stamp = &LaneBinding::finished},
+};
+constexpr Member intent_members[] = {
+    {.name = "lane_intent_op_", .text = &LaneBinding::operation},
+    {.name = "lane_intent_account_", .text = &LaneBinding::account},
+    {.name = "lane_intent_journey_", .text = &LaneBinding::journey},
+    {.name = "lane_intent_agent_", .text = &LaneBinding::agent},
+    {.name = "lane_intent_epoch_", .text = &LaneBinding::session},
+    {.name = "lane_intent_at_", .stamp = &LaneBinding::at},
+};
+constexpr const char* replaced_account = "lane_replaced_other_account_";
+constexpr const char* agent = "lane_agent_";
+constexpr const char* agent_fingerprint = "lane_agent_fp_";
+constexpr const char* agent_digest = "lane_agent_digest_";
+constexpr const char* primary_agent_id = "agent_id";
+constexpr const char* sessions_seen = "connect_sessions_seen";
+
+std::filesystem::path file_in(const platform::Folders& folders) {
+    return folders.app_data_dir() / "channels/wayfarer/connect-state.json";
+}
+
+Result<> edit(const platform::Folders& folders, const std::function<void(Json::Object&)>& change) {
+    return platform::edit_document(
+        file_in(folders), {.line_feed = true, .damaged = platform::DocumentForm::Damaged::is_set_aside}, change);
+}
+
+std::string name_of(const char* member, std::string_view lane) { return member + std::string(lane); }
+
+LaneBinding read_binding(const Json& document, std::string_view lane, std::span<const Member> members) {
+    LaneBinding binding;
+    for (const Member& member : members) {
+        const std::string text = document[name_of(member.name, lane)].text_or("");
+        if (member.text)
+            binding.*member.text = text;
+        else
+            binding.*member.stamp = common::parse_unsigned(text).value_or(0);
+    }
+    return binding;
+}
+
+void write_binding(Json::Object& document, std::string_view lane, std::span<const Member> members,
+                   const LaneBinding& binding) {
+    for (const Member& member : members) {
+        const auto text_of = [](Stamp stamp) { return stamp == 0 ? "" : std::to_string(stamp); };
+        document.set(name_of(member.name, lane), member.text ? binding.*member.text : text_of(binding.*member.stamp));
+    }
+}
+
+std::optional<std::string> text_in(const Json& document, std::string_view name) {
+    const std::string text = document[name].text_or("");
+    return text.empty() ? std::nullopt : std::optional(text);
+}
+
+}  // namespace
+
+LaneState read_lane_state(const platform::Folders& folders, std::string_view lane) {
+    const Json document = platform::read_json(file_in(folders));
+    LaneState state{.record = read_binding(document, lane, record_members)};
+    state.record.replaced_other_account = text_in(document, name_of(replaced_account, lane)).has_value();
+    if (LaneBinding intent = read_binding(document, lane, intent_members); intent.at != 0) state.intent = intent;
+    state.agent = state.record.agent.empty() ? document[name_of(agent, lane)].text_or("") : state.record.agent;
+    return state;
+}
+
+std::optional<std::string> agent_of_lane(const platform::Folders& folders, std::string_view lane,
+                                         const common::Secret& token) {
+    const Json document = platform::read_json(file_in(folders));
+    const bool is_bound = document[name_of(agent_digest, lane)] == Json(common::sha256_hex(token.reveal()));
+    return is_bound ? text_in(document, name_of(agent, lane)) : std::nullopt;
+}
+
+std::optional<std::string> primary_agent(const platform::Folders& folders) {
+    return text_in(platform::read_json(file_in(folders)), primary_agent_id);
+}
+
+Result<> write_lane_intent(const platform::Folders& folders, std::string_view lane, const LaneBinding& intent) {
+    return edit(folders, [&](Json::Object& document) { write_binding(document, lane, intent_members, intent); });
+}
+
+Result<> write_lane_record(const platform::Folders& folders, std::string_view lane, const LaneBinding& record,
+                           const common::Secret& token) {
+    return edit(folders, [&](Json::Object& document) {
+        write_binding(document, lane, record_members, record);
+        write_binding(document, lane, intent_members, {});
+        document.set(name_of(replaced_account, lane), record.replaced_other_account ? "1" : "");
+        if (record.agent.empty()) return;
+        const std::string digest = common::sha256_hex(token.reveal());
+        document.set(name_of(agent, lane), record.agent);
+        document.set(name_of(agent_fingerprint, lane), digest.substr(0, 8));
+        document.set(name_of(agent_digest, lane), digest);
+        if (lane == primary_lane) document.set(primary_agent_id, record.agent);
+    });
+}
+
+Result<> reset_lane(const platform::Folders& folders, std::string_view lane) {
+    std::vector<std::string> names;
+    for (const Member& member : record_members) names.push_back(name_of(member.name, lane));
+    for (const Member& member : intent_members) names.push_back(name_of(member.name, lane));
+    for (const char* member : {replaced_account, agent, agent_fingerprint, agent_digest})
+        names.push_back(name_of(member, lane));
+    return edit(folders, [&](Json::Object& document) {
+        if (lane == primary_lane)
+            for (const Json::Member& member : document.members())
+                if (!member.name.starts_with("lane_") && member.name != sessions_seen) names.push_back(member.name);
+        for (const std::string& name : names) document.remove(name);
+    });
+}
+
+bool connect_sessions_seen(const platform::Folders& folders) {
+    return text_in(platform::read_json(file_in(folders)), sessions_seen).has_value();
+}
+
+Result<> note_connect_sessions_seen(const platform::Folders& folders) {
+    return edit(folders, [](Json::Object& document) { document.set(sessions_seen, "1"); });
+}
+
+}  // namespace state

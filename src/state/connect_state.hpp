@@ -1,0 +1,55 @@
+#pragma once
+// Which agent and whose account each lane is connected with: DATA/channels/wayfarer/connect-state.json, one object of
+// texts that never holds a token. Reading never fails: what is missing or damaged is empty. Any thread may call.
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "common/result.hpp"
+#include "common/secret.hpp"
+#include "platform/folders.hpp"
+
+namespace state {
+
+// Nanoseconds since 1970. No two stamps are equal; 0 is none.
+using Stamp = uint64_t;
+
+// Empty texts are unknown ones.
+struct LaneBinding {
+    std::string operation = {};  // by which the page asked for it
+    std::string account = {};    // the user's in the chat
+    std::string journey = {};    // the page's name for the way on which it asked
+    std::string agent = {};
+    std::string session = {};  // in which the operation began; only of an intent
+    Stamp at = 0;
+    Stamp finished = 0;  // only of a record
+    bool replaced_other_account = false;
+};
+
+struct LaneState {
+    LaneBinding record = {};                 // as it is
+    std::optional<LaneBinding> intent = {};  // what somebody began to write
+    std::string agent = {};                  // of the record, also of one that an older version wrote
+};
+
+LaneState read_lane_state(const platform::Folders& folders, std::string_view lane);
+// The agent that the lane belongs to, while it has the token with which that was bound.
+std::optional<std::string> agent_of_lane(const platform::Folders& folders, std::string_view lane,
+                                         const common::Secret& token);
+// That of the primary lane, whatever its token is.
+std::optional<std::string> primary_agent(const platform::Folders& folders);
+
+common::Result<> write_lane_intent(const platform::Folders& folders, std::string_view lane, const LaneBinding& intent);
+// Ends the intent.
+common::Result<> write_lane_record(const platform::Folders& folders, std::string_view lane, const LaneBinding& record,
+                                   const common::Secret& token);
+// Forgets all about that lane, and nothing about others.
+common::Result<> reset_lane(const platform::Folders& folders, std::string_view lane);
+
+// Whether an account has ever begun a session on this computer.
+bool connect_sessions_seen(const platform::Folders& folders);
+common::Result<> note_connect_sessions_seen(const platform::Folders& folders);
+
+}  // namespace state
