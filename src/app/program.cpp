@@ -1,5 +1,6 @@
 #include "app/program.hpp"
 
+#include "accounts/secret_store.hpp"
 #include "app/context/product.hpp"
 #include "app/operations/operations.hpp"
 #include "app/resources.hpp"
@@ -61,6 +62,12 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
           }),
       cloud_(engine_, agent_.supervision, std::string(version)),
       connections_(engine_, agent_.supervision),
+      usage_meter_(engine_, {.has_api_key =
+                                 [&host](const std::string& agent, std::stop_token stop) {
+                                     return accounts::SecretStore(host).keychain_entry_exists(
+                                         "tessel.wyf.app.agy-gemini-key." + agent, "GEMINI_API_KEY", std::move(stop));
+                                 },
+                             .read_sign_in = [] { return std::nullopt; }}),  // only its own program finds it
       updates_(host, tasks_, events_, shell, addresses_,
                {.relaunch = [this] { relaunch(); }, .changed = [this] { menus_.refresh(); }}),
       menus_(engine_, agent_.supervision, agent_.model_switch, updates_, shell,
@@ -121,6 +128,7 @@ void Program::fill_table() {
     cloud_.add_commands(table_);
     runtimes::add_claude_history_commands(table_, engine_);
     connections_.add_commands(table_);
+    runtimes::add_usage_commands(table_, usage_meter_);
     health::add_feedback_commands(table_, engine_);
     health::add_diagnostics_commands(table_, diagnostics_);
     table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });

@@ -34,6 +34,7 @@
 #include "logging/host_log.hpp"
 #include "logging/ui_log.hpp"
 #include "platform/host.hpp"
+#include "runtimes/usage_meter.hpp"
 #include "shell/events.hpp"
 #include "shell/shell.hpp"
 #include "state/addresses.hpp"
@@ -107,6 +108,7 @@ private:
     Agent agent_;
     cloud::Cloud cloud_;
     connections::Connections connections_;
+    runtimes::UsageMeter usage_meter_;
     Updates updates_;
     Menus menus_;
     commands::Table table_;

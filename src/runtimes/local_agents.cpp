@@ -102,6 +102,10 @@ Path local_agent_cli_home(const platform::Folders& folders, CoreRuntime runtime,
     return local_agent_dir(folders, id) / (runtime == CoreRuntime::codex ? "codex-home" : "claude-config");
 }
 
+Path local_claude_config_dir(const platform::Folders& folders, const std::string& id) {
+    return read_claude_local_conf(folders, id).value_or(local_agent_cli_home(folders, CoreRuntime::claude, id));
+}
+
 Result<Path> resolve_local_agent_cli_home(engine::Engine& engine, CoreRuntime runtime, const std::string& id) {
     CHECK(validate_agent_id(id));
     const platform::Folders& folders = engine.host.folders;

@@ -25,6 +25,9 @@ std::filesystem::path local_agent_dir(const platform::Folders& folders, std::str
 std::filesystem::path local_agent_cli_home(const platform::Folders& folders, state::CoreRuntime runtime,
                                            std::string_view id);
 
+// The agent's Claude folder, be it the one that the user has set for it.
+std::filesystem::path local_claude_config_dir(const platform::Folders& folders, const std::string& id);
+
 // The settings folder that the agent's CLI runs with, ready for it: a new one is made, its first questions are answered
 // in advance, and an agent on Codex that has no sign-in of its own borrows the core's by a link. A Claude folder that
 // the user has set for the agent is taken as it is.

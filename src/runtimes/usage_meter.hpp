@@ -1,0 +1,59 @@
+#pragma once
+// How much of their subscriptions the coding CLIs have used: the core's, kept in the data folder's usage-snapshot.json
+// and told to the page as "usage-snapshot", and those of the other agents on this computer. Nobody is asked before the
+// page wants to know. Any thread may call; a call may wait for two providers, 10 s each.
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <stop_token>
+#include <string>
+
+#include "commands/table.hpp"
+#include "runtimes/provider_usage.hpp"
+
+namespace engine {
+struct Engine;
+}
+
+namespace runtimes {
+
+class UsageMeter {
+public:
+    // How an agent on Antigravity is signed in.
+    struct Antigravity {
+        std::function<bool(const std::string& agent, std::stop_token stop)> has_api_key;
+        std::function<common::Result<std::optional<common::Secret>>()> read_sign_in;
+    };
+
+    UsageMeter(engine::Engine& engine, Antigravity antigravity);
+
+    // Asks the providers of the core's CLIs, and from then on every five minutes. Fails only when the program quits.
+    common::Result<UsageSnapshot> collect_usage_snapshot(std::stop_token stop);
+    // What is known without asking: the file as it is, null when there is none.
+    common::Json load_usage_snapshot(std::stop_token stop);
+
+    common::Result<ProviderUsage> agent_usage(const std::string& agent, const std::string& runtime,
+                                              std::stop_token stop);
+
+private:
+    common::Result<UsageSnapshot> write_usage_snapshot(std::stop_token stop);
+    ProviderUsage read_claude_usage(common::Json::Array previous, std::stop_token stop);
+    ProviderUsage read_codex_usage(common::Json::Array previous, std::stop_token stop);
+    std::optional<ProviderUsage> read_quota_state();
+    bool shows_samples() const;
+    UsageSnapshot make_sample(uint64_t variant, int extra, common::Duration age = {}) const;
+    void emit_sample_snapshot_later(uint64_t variant, common::Duration delay);
+    std::filesystem::path snapshot_path() const;
+
+    engine::Engine& engine_;
+    const Antigravity antigravity_;
+    UsageFetcher fetcher_;
+    std::mutex writing_;  // what was fetched last is also written and told last
+    std::atomic<bool> refresh_loop_started_ = false;
+    std::atomic<uint64_t> sample_counter_ = 0;
+};
+
+void add_usage_commands(commands::Table& table, UsageMeter& meter);
+
+}  // namespace runtimes
