@@ -31,8 +31,9 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       ui_log_(host.clock),
       recovery_(host.clock, tasks_, shell, ui_log_, [this] { return page_origin(); }),
       window_memory_(host.clock, host.folders, shell),
+      live_views_(addresses_),
       navigation_(
-          addresses_, [](const common::Url&) { return false; }, host.desktop, tasks_),
+          addresses_, [this](const common::Url& url) { return live_views_.shows(url); }, host.desktop, tasks_),
       windows_(shell, navigation_, addresses_, [this] { return page_origin(); }),
       deep_links_(addresses_, events_, [this] { windows_.show_main(); }),
       notifications_(host.desktop, events_, [this] { windows_.show_main(); }),
@@ -123,6 +124,7 @@ void Program::fill_table() {
     logging::add_commands(table_, ui_log_, host_);
     add_commands(table_, windows_);
     add_commands(table_, hotkeys_);
+    live_views_.add_commands(table_);
     add_system_commands(table_, host_, windows_);
     agent_.add_commands(table_);
     cloud_.add_commands(table_);
@@ -132,6 +134,9 @@ void Program::fill_table() {
     health::add_feedback_commands(table_, engine_);
     health::add_diagnostics_commands(table_, diagnostics_);
     table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });
+    table_.add(
+        "set_agent_activation_pref", {"activated"},
+        [this](bool activated) { return state::write_agent_activation(host_.folders, activated); }, "activation");
     table_.add("login_path_edits", {}, [this] { return state::query_login_path_profiles(host_.environment); });
     table_.add(
         "native_crash_opt_out", {"optOut"}, [this](bool opt_out) { return crash_reports_.set_opt_out(opt_out); },

@@ -11,6 +11,7 @@
 #include "app/context/assets.hpp"
 #include "app/deep_links.hpp"
 #include "app/hotkeys.hpp"
+#include "app/live_views.hpp"
 #include "app/navigation.hpp"
 #include "app/operations/notifications.hpp"
 #include "app/operations/user_files.hpp"
@@ -96,6 +97,7 @@ private:
     logging::UiLog ui_log_;
     WebviewRecovery recovery_;
     WindowMemory window_memory_;
+    LiveViews live_views_;
     Navigation navigation_;
     Windows windows_;
     DeepLinks deep_links_;

@@ -45,6 +45,9 @@ struct Addresses {
         "apps.wayfarer.example",     "apps.wyf.example",     "chat.wayfarer.example",     "chat.wyf.example",
         "dev-apps.wayfarer.example", "dev-chat.wyf.example", "dev-chat.wayfarer.example", "dev-apps.wyf.example",
         "chat-dev.wyf.example"};
+    // Where remote browsers show themselves that the agent drives: proxy.<name>.view-proxy.example, <name>.view.example
+    std::string live_view_proxy_domain = "view-proxy.example";
+    std::string live_view_domain = "view.example";
     std::vector<std::string> deep_link_schemes = {"wayfarer", "wyf.example"};
     UsageHosts usage_hosts;
     std::vector<std::string> update_endpoints = {"https://releases.wyf.example/quill/latest.json"};
@@ -67,6 +70,8 @@ struct Addresses {
                                common::member("product_domains", &Addresses::product_domains),
                                common::member("loopback_domain", &Addresses::loopback_domain),
                                common::member("first_party_hosts", &Addresses::first_party_hosts),
+                               common::member("live_view_proxy_domain", &Addresses::live_view_proxy_domain),
+                               common::member("live_view_domain", &Addresses::live_view_domain),
                                common::member("deep_link_schemes", &Addresses::deep_link_schemes),
                                common::member("usage_hosts", &Addresses::usage_hosts),
                                common::member("update_endpoints", &Addresses::update_endpoints),
