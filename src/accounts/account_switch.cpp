@@ -26,7 +26,10 @@ Result<bool> AccountSwitch::use_saved_account(const AccountSlot& slot, const std
                                    ? codex_.use(lock, slot, home, id, even_if_limited, stop)
                                    : claude_.use(lock, slot, home, id, even_if_limited, stop));
     store_.mark_sign_in_changed(slot, id);
-    if (!slot.agent) engine_.sign_in.clear_core_sign_in_cache();
+    if (!slot.agent) {
+        (void)store_.write_switched_at(slot.runtime);
+        engine_.sign_in.clear_core_sign_in_cache();
+    }
     return is_checked;
 }
 

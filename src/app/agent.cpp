@@ -1,5 +1,6 @@
 #include "app/agent.hpp"
 
+#include "accounts/account_commands.hpp"
 #include "engine/agent_modes.hpp"
 #include "engine/engine.hpp"
 #include "engine/onboarding_tasks.hpp"
@@ -23,6 +24,10 @@ Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std
           }),
       model_switch(engine, [this] { status_hub.reset(); }),
       supervision(engine, std::move(shown), std::move(reload_main_webview)),
+      secrets(engine.host),
+      claude_sign_ins(engine, secrets),
+      saved_accounts(engine),
+      account_switch(engine, saved_accounts, claude_sign_ins),
       runtime_switch(engine, supervision.cli_check, supervision.core, supervision.launch,
                      [this] { status_hub.reset(); }),
       sign_in_watchdog(engine, supervision, show),
@@ -68,6 +73,7 @@ void Agent::add_commands(commands::Table& table) {
     terminal::add_terminal_commands(table, engine, input, viewer, reconnect);
     supervision.add_commands(table);
     supervision::add_runtime_switch_commands(table, runtime_switch);
+    accounts::add_account_commands(table, engine, account_switch, supervision);
 }
 
 void Agent::request_stop() {

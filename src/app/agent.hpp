@@ -1,6 +1,7 @@
 #pragma once
 // The agent: its engine's status, supervision and terminal, in the order in which they need one another.
 
+#include "accounts/account_switch.hpp"
 #include "commands/table.hpp"
 #include "common/watch.hpp"
 #include "engine/console_status_hub.hpp"
@@ -32,6 +33,10 @@ struct Agent {
     engine::ConsoleStatusHub status_hub;
     engine::ModelSwitch model_switch;
     supervision::Supervision supervision;
+    accounts::SecretStore secrets;
+    accounts::ClaudeSignIns claude_sign_ins;
+    accounts::AccountStore saved_accounts;
+    accounts::AccountSwitch account_switch;
     supervision::RuntimeSwitch runtime_switch;
     supervision::SignInWatchdog sign_in_watchdog;
     terminal::CoreInput input;

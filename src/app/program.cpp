@@ -266,6 +266,7 @@ void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     tasks_.request_stop();  // what a page has asked for may be about to start the core
     engine_.config.request_stop();
     agent_.runtime_switch.let_finish(common::TimeLimit(host_.clock, 2s).token());
+    agent_.account_switch.let_finish(common::TimeLimit(host_.clock, 2s).token());
     // The engine's end takes seconds, in which they would do nothing.
     if (start_.shortcuts) start_.shortcuts->release_all();
     agent_.supervision.stop.leave_engine(engine);
