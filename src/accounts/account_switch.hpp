@@ -24,13 +24,16 @@ public:
     common::Result<> sign_out(const AccountSlot& slot, std::stop_token stop);  // the account stays saved
     common::Result<> remove_saved_account(const AccountSlot& slot, const std::string& id, std::stop_token stop);
 
+    AccountStore& store() { return store_; }
+
     // For whoever is about to replace the sign-in in use by another way.
     common::Result<> keep_account_in_use(const AccountSlot& slot, std::stop_token stop);
     // Puts a new "auth.json" in the place of the one in use, which is kept. Codex revokes and deletes the sign-in that
     // it finds when it signs in, so let it do that in a folder of its own.
     common::Result<> take_codex_sign_in(const AccountSlot& slot, const common::Secret& auth, std::stop_token stop);
 
-    // The account in use is saved meanwhile, unless it is already.
+    // Saves the account in use, unless it is already. So do all who look at a slot's accounts.
+    void keep_in_background(const AccountSlot& slot);
     std::vector<SavedAccountEntry> list_saved_accounts(const AccountSlot& slot, std::stop_token stop);
     // Whose the sign-in in use is, as its maker says.
     common::Result<std::optional<std::string>> live_account_label(const AccountSlot& slot, std::stop_token stop);
@@ -41,7 +44,6 @@ public:
 private:
     common::Result<AccountStore::Lock> lock(std::stop_token stop);
     common::Result<> keep(const AccountSlot& slot, Keep which, std::stop_token stop);
-    void keep_in_background(const AccountSlot& slot);
 
     engine::Engine& engine_;
     AccountStore& store_;

@@ -136,16 +136,18 @@ std::optional<std::string> codex_login_status(engine::Engine& engine, const Path
     return output ? std::optional(all_output(*output)) : std::nullopt;
 }
 
-Result<> codex_login_with_api_key(engine::Engine& engine, const Path& codex_home, const Secret& key,
-                                  std::stop_token stop) {
+Result<Secret> codex_login_with_api_key(engine::Engine& engine, const Secret& key, std::stop_token stop) {
     const auto codex = engine.cli_store.private_cli_binary(CoreRuntime::codex);
     if (!codex) return fail("the app-managed Codex is not installed — install it first");
-    platform::Command command = codex_command(engine, *codex, codex_home, stop);
+    TRY(const auto folder, ProbeFolder::create(engine.host.folders.temporary_dir()));
+    platform::Command command = codex_command(engine, *codex, folder->path, stop);
     command.arguments.insert(command.arguments.end(), {"login", "--with-api-key"});
     command.input = key.reveal() + "\n";
     const auto output = platform::run_with_timeout(engine.host.children, engine.host.clock, command, 60s, stop);
-    if (!output) return fail("Codex did not finish (" + output.error().text + ")");
-    return output->exit.success() ? Result<>() : fail("Codex did not accept the key");
+    if (!output) return fail("Codex did not finish (" + output.error().text + ")", output.error().kind);
+    auto auth = platform::read_file(folder->path / "auth.json");
+    if (!output->exit.success() || !auth) return fail("Codex did not accept the key");
+    return Secret(*std::move(auth));
 }
 
 std::optional<std::string> signed_in_claude_account(engine::Engine& engine, const Path& config_dir,

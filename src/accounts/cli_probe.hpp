@@ -54,9 +54,10 @@ inline constexpr std::string_view sign_in_expired = "That sign-in has expired â€
 // "codex login status": what it wrote. None when there is no Codex, or it does not answer.
 std::optional<std::string> codex_login_status(engine::Engine& engine, const std::filesystem::path& codex_home,
                                               std::stop_token stop);
-// Codex first revokes the sign-in that it finds in the folder, and then deletes it.
-common::Result<> codex_login_with_api_key(engine::Engine& engine, const std::filesystem::path& codex_home,
-                                          const common::Secret& key, std::stop_token stop);
+// The "auth.json" that Codex makes of a key. It works in a folder of its own, for it would revoke and delete a sign-in
+// that it finds.
+common::Result<common::Secret> codex_login_with_api_key(engine::Engine& engine, const common::Secret& key,
+                                                        std::stop_token stop);
 
 // Who is signed in to Claude Code with that settings folder: an address, else the name of an organisation, else "Signed
 // in". None when nobody is, or it does not answer.

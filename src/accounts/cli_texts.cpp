@@ -44,6 +44,14 @@ std::string usage_limit_reset_text(std::string_view output) {
     return "";
 }
 
+CodexLoginStatus parse_codex_login_status(std::string_view output) {
+    const std::string text = common::lower_ascii(output);
+    if (text.contains("not logged in")) return {};
+    if (text.contains("api key")) return {.uses_key = true};
+    if (text.contains("logged in using chatgpt")) return {.account = "ChatGPT account"};
+    return {.account = text.contains("logged in") ? "Signed in" : ""};
+}
+
 bool cli_output_needs_login(std::string_view screen) {
     return contains_any(without_typed_lines(screen),
                         {"Select login method", "Not logged in", "Please run /login", "Invalid API key"});

@@ -12,6 +12,13 @@ bool is_usage_limit_text(std::string_view output);
 // doesn't.
 std::string usage_limit_reset_text(std::string_view output);
 
+// What "codex login status" says.
+struct CodexLoginStatus {
+    bool uses_key = false;
+    std::string_view account = {};  // "ChatGPT account", "Signed in", or nothing
+};
+CodexLoginStatus parse_codex_login_status(std::string_view output);
+
 bool cli_output_needs_login(std::string_view screen);  // it waits for a sign-in; what a person has typed doesn't count
 
 // The lines that the CLI wrote itself, without colours: those of a person begin with a prompt.

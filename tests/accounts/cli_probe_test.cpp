@@ -46,15 +46,15 @@ TEST_F(CliProbe, TellsWhoIsSignedInToClaudeCode) {
 }
 
 TEST_F(CliProbe, HandsCodexAKeyThatNobodyElseSees) {
-    const auto sign_in = [&] { return codex_login_with_api_key(engine, folder / "home", Secret("sk-1"), {}); };
+    const auto sign_in = [&] { return codex_login_with_api_key(engine, Secret("sk-1"), {}); };
     EXPECT_EQ(sign_in().error().text, "the app-managed Codex is not installed — install it first");
     put_cli("codex");
     const auto program = *engine.cli_store.private_cli_binary(state::CoreRuntime::codex);
-    write_program(program, R"sh(echo "$* $(cat)" >"$CODEX_HOME.seen"; [ ! -e "$CODEX_HOME.refuse" ])sh");
-    EXPECT_TRUE(sign_in());
-    EXPECT_EQ(read(folder / "home.seen"),
-              "--disable daemon_auto_start --disable in_app_updates login --with-api-key sk-1\n");
-    write(folder / "home.refuse", "");
+    write_program(program, R"sh(echo "$* $(cat)" >"$CODEX_HOME/auth.json"; [ ! -e "$HOME/refuse" ])sh");
+    const auto auth = sign_in();
+    ASSERT_TRUE(auth);
+    EXPECT_EQ(auth->reveal(), "--disable daemon_auto_start --disable in_app_updates login --with-api-key sk-1\n");
+    write(folder / "home/refuse", "");
     EXPECT_EQ(sign_in().error().text, "Codex did not accept the key");
 }
 
