@@ -13,7 +13,7 @@
 namespace app {
 
 Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std::function<bool()> reload_main_webview,
-             std::function<void(const shell::Dialog&)> show)
+             std::function<void(const shell::Dialog&)> show, std::function<void()> show_main_window)
     : engine(engine),
       status_builder(engine),
       status_hub(
@@ -35,6 +35,7 @@ Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std
       ceremony_check(engine, input, std::move(show)),
       viewer(engine, input),
       reconnect(engine, supervision, [this] { status_hub.reset(); }),
+      sign_in(engine, account_switch, supervision, std::move(show_main_window)),
       questions(engine),
       answers(engine, input, questions),
       question_watch(engine.tasks, engine.host.clock, "questions", std::chrono::seconds(15),
@@ -71,6 +72,7 @@ void Agent::add_commands(commands::Table& table) {
     engine::add_onboarding_task_commands(table, engine);
     engine::add_worker_commands(table, engine);
     terminal::add_terminal_commands(table, engine, input, viewer, reconnect);
+    terminal::add_sign_in_commands(table, engine, sign_in);
     supervision.add_commands(table);
     supervision::add_runtime_switch_commands(table, runtime_switch);
     accounts::add_account_commands(table, engine, account_switch, supervision);

@@ -15,12 +15,13 @@
 #include "terminal/core_viewer.hpp"
 #include "terminal/question_events.hpp"
 #include "terminal/reconnect.hpp"
+#include "terminal/sign_in.hpp"
 
 namespace app {
 
 struct Agent {
     Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std::function<bool()> reload_main_webview,
-          std::function<void(const shell::Dialog&)> show);
+          std::function<void(const shell::Dialog&)> show, std::function<void()> show_main_window);
 
     void add_commands(commands::Table& table);
     // Launches the engine in the background, which takes minutes the first time.
@@ -43,6 +44,7 @@ struct Agent {
     supervision::CeremonyCheck ceremony_check;
     terminal::CoreViewer viewer;
     terminal::Reconnect reconnect;
+    terminal::SignIn sign_in;
     terminal::QuestionEvents questions;
     terminal::AnswerExecutor answers;
     common::Watch question_watch;

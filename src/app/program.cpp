@@ -60,7 +60,8 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
           [this] { return recovery_.reload_main_webview("receive-watchdog-reload"); },
           [this](const shell::Dialog& dialog) {
               tasks_.run("dialog", [=, this](std::stop_token stop) { shell_.ask(dialog, std::move(stop)); });
-          }),
+          },
+          [this] { windows_.show_main(); }),
       cloud_(engine_, agent_.supervision, std::string(version)),
       connections_(engine_, agent_.supervision),
       usage_meter_(engine_, {.has_api_key =
@@ -265,6 +266,7 @@ void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     cloud_.sign_out.let_finish(common::TimeLimit(host_.clock, 5s).token());
     tasks_.request_stop();  // what a page has asked for may be about to start the core
     engine_.config.request_stop();
+    agent_.sign_in.let_finish(common::TimeLimit(host_.clock, 2s).token());
     agent_.runtime_switch.let_finish(common::TimeLimit(host_.clock, 2s).token());
     agent_.account_switch.let_finish(common::TimeLimit(host_.clock, 2s).token());
     // The engine's end takes seconds, in which they would do nothing.

@@ -45,7 +45,8 @@ common::Result<std::unique_ptr<PageTerminal>> PageTerminal::start(platform::Host
     return std::unique_ptr<PageTerminal>(new PageTerminal(host.clock, std::move(terminal), std::move(page)));
 }
 
-std::optional<platform::Exit> PageTerminal::run(WithoutPage without_page, std::stop_token stop) {
+std::optional<platform::Exit> PageTerminal::run(WithoutPage without_page, std::stop_token stop,
+                                                const std::function<void()>& on_output) {
     const std::stop_callback on_stop(stop, [this] { end(); });
     std::vector<char> buffer(largest_piece);
     do {
@@ -55,7 +56,8 @@ std::optional<platform::Exit> PageTerminal::run(WithoutPage without_page, std::s
             std::scoped_lock lock(mutex_);
             lines_.add(output);
         }
-        show(output);
+        pass_on(output, stop_.get_token());
+        if (on_output) on_output();
     } while (without_page == WithoutPage::go_on || has_page());
     if (const auto exit = terminal_->exit(); exit && !stop_.stop_requested()) return exit;
     end();
@@ -84,9 +86,9 @@ bool PageTerminal::attach(ChannelHandle page) {
     return true;
 }
 
-void PageTerminal::detach() {
+ChannelHandle PageTerminal::detach() {
     std::scoped_lock lock(mutex_);
-    page_.reset();
+    return std::exchange(page_, nullptr);
 }
 
 bool PageTerminal::has_page() const {
@@ -100,14 +102,19 @@ ChannelHandle PageTerminal::page() const {
 }
 
 void PageTerminal::show(std::string_view text) {
+    const common::TimeLimit limit(clock_, 5s);
+    pass_on(text, limit.token());
+}
+
+void PageTerminal::pass_on(std::string_view output, std::stop_token stop) {
     std::scoped_lock order(sending_);
     {
         std::scoped_lock lock(mutex_);
-        shown_ += text;
+        shown_ += output;
         keep_last(shown_, most_shown);
     }
     const ChannelHandle page = this->page();
-    if (page && !page->send_bytes(text, stop_.get_token())) detach();
+    if (page && !page->send_bytes(output, std::move(stop))) detach();
 }
 
 std::string PageTerminal::shown() const {

@@ -3,6 +3,7 @@
 // What it writes goes to the page as it comes, no faster than the page works it off. A page that comes later, or comes
 // back, gets what was there before. Any thread may call.
 
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -36,9 +37,10 @@ public:
 
     enum class WithoutPage { end, go_on };
     // Carries the output until the program has ended, and tells how it did. Else end(), the stop request or a page that
-    // has gone ends it with all that it has started, and there is nothing to tell. To be called once, on a thread that
-    // may be held so long.
-    std::optional<platform::Exit> run(WithoutPage without_page, std::stop_token stop);
+    // has gone ends it with all that it has started, and there is nothing to tell. `on_output` is called whenever there
+    // is more to see. To be called once, on a thread that may be held so long.
+    std::optional<platform::Exit> run(WithoutPage without_page, std::stop_token stop,
+                                      const std::function<void()>& on_output = {});
     void end();  // returns at once
     bool running() { return !terminal_->exit(); }
     int process_id() const { return terminal_->process_id(); }
@@ -48,10 +50,10 @@ public:
 
     // Shows the page the last 64 KB, and from then on what comes. When it doesn't take them, the page before stays.
     bool attach(ChannelHandle page);
-    void detach();  // what comes is kept for the next page
+    ChannelHandle detach();  // what comes is kept for the next page
     bool has_page() const;
 
-    void show(std::string_view text);        // a word of our own, between those of the program
+    void show(std::string_view text);        // a word of our own, between those of the program or after them
     std::string shown() const;               // the last 64 KB
     std::vector<std::string> lines() const;  // the program's last
 
@@ -59,6 +61,7 @@ private:
     PageTerminal(common::Clock& clock, std::unique_ptr<platform::PseudoTerminal> terminal, ChannelHandle page)
         : clock_(clock), terminal_(std::move(terminal)), page_(std::move(page)) {}
     ChannelHandle page() const;
+    void pass_on(std::string_view output, std::stop_token stop);
 
     common::Clock& clock_;
     const std::unique_ptr<platform::PseudoTerminal> terminal_;

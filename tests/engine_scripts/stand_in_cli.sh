@@ -4,7 +4,7 @@
 # Puts a small script where the program and its engine keep that coding CLI, stamped as if the installer had checked it.
 # It repeats what is typed, and is signed in unless there is a file "signed-out" beside it. "work until FILE" keeps it at
 # work until there is such a file; then it writes FILE.reply. In its sign-in the words "refused", "limited" and "slow" say
-# what becomes of a question, and "old" becomes "new" meanwhile.
+# what becomes of a question, and "old" becomes "new" meanwhile. To sign in, it runs the script "sign-in" beside it.
 set -euo pipefail
 store=$1/cli/$2 kind=$2
 read -r version digest _ < <("$(dirname "$0")/pinned_cli.sh" "$kind")
@@ -24,6 +24,7 @@ case "$*" in
         echo "{\"loggedIn\": $is_in, \"email\": \"ann@example.org\"}"
         $is_in
         ;;
+    "auth login"* | "login"*) source "$(dirname "$0")/sign-in" ;;
     "-p "* | --print | *" exec "*)
         [[ ! -e $(dirname "$0")/signed-out ]] || { echo "Not logged in" && exit 1; }
         [[ $0 == */codex ]] && file=$CODEX_HOME/auth.json || file=$CLAUDE_CONFIG_DIR/.credentials.json
