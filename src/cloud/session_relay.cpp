@@ -1,5 +1,6 @@
 #include "cloud/session_relay.hpp"
 
+#include "common/text.hpp"
 #include "engine/engine.hpp"
 
 namespace cloud {
@@ -13,16 +14,34 @@ void SessionRelay::relay_cloud_session_to_sidecar() {
     // Whoever signs in or out while we read has the last word.
     const uint64_t generation = agent_.sidecar_relay_generation();
     engine_.tasks.run("cloud-session", [this, generation](std::stop_token stop) {
-        const auto identity = owner_gated_cloud_identity(stop);
-        if (!stop.stop_requested()) agent_.push_cloud_session("sidecar-supervisor", identity, generation);
+        const auto identity = session_.read_cloud_identity(stop);
+        if (!stop.stop_requested()) tell(identity, generation);
     });
 }
 
-std::optional<engine::CloudSessionInfo> SessionRelay::owner_gated_cloud_identity(std::stop_token stop) {
-    const auto identity = session_.read_cloud_identity(std::move(stop));
-    if (!identity) return std::nullopt;
-    const bool allowed = gate_.owner_gate_allows(gate_.read_owner_record(), identity->user_id, "sidecar relay");
-    return allowed ? std::optional(*identity) : std::nullopt;
+void SessionRelay::tell(const common::Result<engine::CloudSessionInfo>& identity, uint64_t generation) {
+    const bool allowed =
+        identity && gate_.owner_gate_allows(gate_.read_owner_record(), identity->user_id, "sidecar relay");
+    agent_.push_cloud_session("sidecar-supervisor", allowed ? std::optional(*identity) : std::nullopt, generation);
+}
+
+common::Result<std::string> SessionRelay::write_wayfarer_owner(const std::string& mxid, std::stop_token stop) {
+    const std::string owner(common::trim(mxid));
+    if (!state::is_matrix_user_id(owner))
+        return common::fail("owner mxid rejected (must be a well-formed @localpart:server Matrix ID)");
+    const auto settings = engine_.workspace.engine_claude_config_dir();
+    if (!settings) return common::fail("engine not bundled — cannot resolve the core's CLAUDE_CONFIG_DIR");
+
+    TRY(const auto guard, session_.lock(stop));  // nobody signs in meanwhile
+    const auto identity = session_.read_cloud_identity(stop);
+    CHECK(state::record_wayfarer_owner(*settings, owner, identity ? std::optional(identity->user_id) : std::nullopt));
+    tell(identity, agent_.sidecar_relay_generation());
+    return "ok";
+}
+
+void SessionRelay::add_commands(commands::Table& table) {
+    table.add("write_wayfarer_owner", {"mxid"},
+              [this](const std::string& mxid, std::stop_token stop) { return write_wayfarer_owner(mxid, stop); });
 }
 
 }  // namespace cloud

@@ -1,8 +1,10 @@
 #pragma once
-// Tells each new process of the engine who is signed in to the cloud, as far as the agent's owner allows it.
+// Tells each new process of the engine who is signed in to the cloud, as far as the agent's owner allows it; and again
+// when the page records another owner.
 
 #include "cloud/owner_gate.hpp"
 #include "cloud/session.hpp"
+#include "commands/table.hpp"
 
 namespace cloud {
 
@@ -10,9 +12,13 @@ class SessionRelay {
 public:
     SessionRelay(engine::Engine& engine, engine::AgentControl& agent, Session& session, OwnerGate& gate);
 
+    // A chat user, who owns the agent from now on, together with the cloud account that is signed in.
+    common::Result<std::string> write_wayfarer_owner(const std::string& mxid, std::stop_token stop);
+    void add_commands(commands::Table& table);
+
 private:
     void relay_cloud_session_to_sidecar();
-    std::optional<engine::CloudSessionInfo> owner_gated_cloud_identity(std::stop_token stop);
+    void tell(const common::Result<engine::CloudSessionInfo>& identity, uint64_t generation);
 
     engine::Engine& engine_;
     engine::AgentControl& agent_;

@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+#include "common/result.hpp"
+
 namespace state {
 
 struct OwnerRecord {
@@ -18,5 +20,14 @@ struct OwnerRecord {
 bool is_matrix_user_id(std::string_view text);  // "@ann:example.org"
 
 OwnerRecord read_wayfarer_owner(const std::filesystem::path& cli_settings);
+
+// The rest of the file is the engine's and stays; a damaged one is set aside. Without an account, that of the same
+// owner stays and another's goes.
+common::Result<> record_wayfarer_owner(const std::filesystem::path& cli_settings, const std::string& owner,
+                                       const std::optional<std::string>& cloud_user_id);
+// Whether it recorded him: not where anything stands for an owner already, or the file is damaged.
+common::Result<bool> backfill_wayfarer_owner(const std::filesystem::path& cli_settings, const std::string& owner);
+// Whether there was one.
+common::Result<bool> clear_wayfarer_owner(const std::filesystem::path& cli_settings);
 
 }  // namespace state

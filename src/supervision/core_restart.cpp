@@ -7,6 +7,7 @@
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
+#include "engine/owner_backfill.hpp"
 #include "logging/page_text.hpp"
 #include "supervision/restart_outcome.hpp"
 
@@ -41,6 +42,7 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
     if (const auto outcome = cli_check_.core_cli_check(wish.label, stop); !outcome) return fail(outcome.error().text);
     engine_.sign_in.clear_core_sign_in_cache();
     timeline.mark("cli-check");
+    engine::backfill_wayfarer_owner(engine_);
 
     const platform::Command command = control_command(*script, verb, guard, stop);
     timeline.mark("env");
@@ -103,7 +105,10 @@ void CoreRestart::run_ctl_script(const std::string& action, const std::string& l
     }
 
     const bool restarts_core = action == "restart-all" || action == "restart-core";
-    if (restarts_core) engine_.sign_in.clear_core_sign_in_cache();
+    if (restarts_core) {
+        engine_.sign_in.clear_core_sign_in_cache();
+        engine::backfill_wayfarer_owner(engine_);
+    }
     std::string errors;
     const auto on_line = [&](platform::Stream stream, std::string_view line) {
         if (restarts_core) engine_.core_state.start_cli_refusal_message(line);

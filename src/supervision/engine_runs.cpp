@@ -3,6 +3,7 @@
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
+#include "engine/owner_backfill.hpp"
 
 namespace supervision {
 
@@ -27,6 +28,7 @@ std::optional<int> EngineRuns::engine_supervisor_ensure(const std::filesystem::p
         return std::nullopt;
     }
 
+    engine::backfill_wayfarer_owner(engine_);
     platform::ChildEnvPairs extra;
     if (core == Core::restart_on_update) extra.emplace_back("KESTREL_CORE_RESTART_ON_UPDATE", "1");
     const auto on_line = [this](platform::Stream, std::string_view line) {
