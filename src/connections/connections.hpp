@@ -5,6 +5,9 @@
 #include "commands/table.hpp"
 #include "connections/connect_code.hpp"
 #include "connections/connect_sessions.hpp"
+#include "connections/connect_writer.hpp"
+#include "connections/core_connect_offer.hpp"
+#include "connections/delivery_stash.hpp"
 #include "connections/reenrolment.hpp"
 #include "engine/agent_control.hpp"
 
@@ -19,6 +22,9 @@ struct Connections {
     engine::Engine& engine;
     engine::AgentControl& agent;
     ConnectSessions sessions;
+    DeliveryStash stash;
+    CoreConnectOffer offer;
+    ConnectWriter writer;
     ConnectCode code;
     Reenrolment reenrolment;
 };

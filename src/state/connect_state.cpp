@@ -97,6 +97,17 @@ std::optional<std::string> agent_of_lane(const platform::Folders& folders, std::
     return is_bound ? text_in(document, name_of(agent, lane)) : std::nullopt;
 }
 
+Result<> write_lane_agent(const platform::Folders& folders, std::string_view lane, const std::string& id,
+                          const common::Secret& token) {
+    const std::string digest = common::sha256_hex(token.reveal());
+    return edit(folders, [&](Json::Object& document) {
+        document.set(name_of(agent, lane), id);
+        document.set(name_of(agent_fingerprint, lane), digest.substr(0, 8));
+        document.set(name_of(agent_digest, lane), digest);
+        if (lane == primary_lane) document.set(primary_agent_id, id);
+    });
+}
+
 std::optional<std::string> primary_agent(const platform::Folders& folders) {
     return text_in(platform::read_json(file_in(folders)), primary_agent_id);
 }
@@ -105,18 +116,11 @@ Result<> write_lane_intent(const platform::Folders& folders, std::string_view la
     return edit(folders, [&](Json::Object& document) { write_binding(document, lane, intent_members, intent); });
 }
 
-Result<> write_lane_record(const platform::Folders& folders, std::string_view lane, const LaneBinding& record,
-                           const common::Secret& token) {
+Result<> write_lane_record(const platform::Folders& folders, std::string_view lane, const LaneBinding& record) {
     return edit(folders, [&](Json::Object& document) {
         write_binding(document, lane, record_members, record);
         write_binding(document, lane, intent_members, {});
         document.set(name_of(replaced_account, lane), record.replaced_other_account ? "1" : "");
-        if (record.agent.empty()) return;
-        const std::string digest = common::sha256_hex(token.reveal());
-        document.set(name_of(agent, lane), record.agent);
-        document.set(name_of(agent_fingerprint, lane), digest.substr(0, 8));
-        document.set(name_of(agent_digest, lane), digest);
-        if (lane == primary_lane) document.set(primary_agent_id, record.agent);
     });
 }
 

@@ -38,13 +38,14 @@ LaneState read_lane_state(const platform::Folders& folders, std::string_view lan
 // The agent that the lane belongs to, while it has the token with which that was bound.
 std::optional<std::string> agent_of_lane(const platform::Folders& folders, std::string_view lane,
                                          const common::Secret& token);
+common::Result<> write_lane_agent(const platform::Folders& folders, std::string_view lane, const std::string& agent,
+                                  const common::Secret& token);
 // That of the primary lane, whatever its token is.
 std::optional<std::string> primary_agent(const platform::Folders& folders);
 
 common::Result<> write_lane_intent(const platform::Folders& folders, std::string_view lane, const LaneBinding& intent);
 // Ends the intent.
-common::Result<> write_lane_record(const platform::Folders& folders, std::string_view lane, const LaneBinding& record,
-                                   const common::Secret& token);
+common::Result<> write_lane_record(const platform::Folders& folders, std::string_view lane, const LaneBinding& record);
 // Forgets all about that lane, and nothing about others.
 common::Result<> reset_lane(const platform::Folders& folders, std::string_view lane);
 

@@ -192,6 +192,18 @@ common::Secret token_of_line(std::string_view line) {
     return common::Secret(std::move(value));
 }
 
+Result<> set_variables(const Path& file, const Variables& variables, common::EnvQuotes quotes) {
+    std::error_code ignored;
+    std::filesystem::permissions(file, std::filesystem::perms(0600), ignored);
+    return platform::edit_file(file, [&](const std::optional<std::string>& old) -> Result<std::optional<std::string>> {
+        std::string text = old.value_or("");
+        for (const auto& [variable, value] : variables) {
+            TRY(text, common::set_env_value(text, variable, value, quotes, common::EnvPlace::end));
+        }
+        return std::optional(text);
+    });
+}
+
 LaneChoice Lanes::choice() const {
     return {read_word(folder() / lane_file), read_word(folder() / homeserver_file), read_names(folder() / parked_file)};
 }
@@ -244,6 +256,13 @@ bool Lanes::becomes_active(const Lane& lane) const {
     if (choice.lane && choice.lane != "all") return true;
     const auto chosen = choice.homeserver ? lane_of_server(addresses_, choice.homeserver) : fail("");
     return chosen && chosen->host == lane.host;
+}
+
+bool Lanes::is_connected(std::string_view key) const {
+    const auto token = this->token(key);
+    if (token && *token) return true;
+    const EnvValues values = environment({}).value_or({});
+    return key == primary_lane && !value_of(values, "AGENT_ID").empty() && !value_of(values, "REMOTE_TASK_URL").empty();
 }
 
 Result<EnvValues> Lanes::environment(const Lane& lane) const {
@@ -310,16 +329,7 @@ Result<> Lanes::keep_running(const Guard&, const std::string& key) {
 
 Result<> Lanes::set(const Guard&, const Lane& lane, const Variables& variables) {
     const Path file = folder() / (lane.is_primary() ? "wayfarer" : lane.host) / ".env";
-    // Somebody else may have made it, for all to read.
-    std::error_code ignored;
-    std::filesystem::permissions(file, std::filesystem::perms(0600), ignored);
-    return platform::edit_file(file, [&](const std::optional<std::string>& old) -> Result<std::optional<std::string>> {
-        std::string text = old.value_or("");
-        for (const auto& [variable, value] : variables) {
-            TRY(text, common::set_env_value(text, variable, value, common::EnvQuotes::single, common::EnvPlace::end));
-        }
-        return std::optional(text);
-    });
+    return set_variables(file, variables, common::EnvQuotes::single);
 }
 
 Result<> Lanes::connect(const Guard& guard, const Lane& lane, const common::Secret& token,

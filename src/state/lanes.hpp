@@ -48,6 +48,11 @@ struct LaneToken {
     common::Secret token;
 };
 
+// Sets variables in an environment file, and removes those without a value. All or none. From then on nobody else may
+// read it.
+using Variables = std::vector<std::pair<std::string, std::optional<std::string>>>;
+common::Result<> set_variables(const std::filesystem::path& file, const Variables& variables, common::EnvQuotes quotes);
+
 // What the user has chosen.
 struct LaneChoice {
     std::optional<std::string> lane = {};                 // a key, or "all"
@@ -77,6 +82,8 @@ public:
     // Whether a new connection to that lane belongs to the server that the user works with.
     bool becomes_active(const Lane& lane) const;
 
+    bool is_connected(std::string_view key) const;  // has a token, or an old engine's address and agent
+
     // Fails when the file is there and cannot be read.
     common::Result<common::EnvValues> environment(const Lane& lane) const;
     common::Result<std::optional<LaneToken>> token(std::string_view key) const;
@@ -88,8 +95,6 @@ public:
     // Takes it off the parked ones for good.
     common::Result<> keep_running(const Guard& guard, const std::string& key);
 
-    // Sets the variables in the lane's file, and removes those without a value. All or none.
-    using Variables = std::vector<std::pair<std::string, std::optional<std::string>>>;
     common::Result<> set(const Guard& guard, const Lane& lane, const Variables& variables);
     // Gives the lane its token, and the chat user as whom its agent speaks.
     common::Result<> connect(const Guard& guard, const Lane& lane, const common::Secret& token,

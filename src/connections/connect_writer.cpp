@@ -1,0 +1,173 @@
+#include "connections/connect_writer.hpp"
+
+#include <algorithm>
+
+#include "common/print.hpp"
+#include "common/text.hpp"
+#include "engine/engine.hpp"
+
+common::Result<connections::ExpectedLaneBinding> common::Codec<connections::ExpectedLaneBinding>::decode(
+    const Json& json) {
+    const Json::Object* object = json.as_object();
+    if (!json.as_text() && (!object || object->members().size() != 1)) return wrong_type(json, "string or map");
+    const std::string variant = object ? object->members().front().name : *json.as_text();
+    const Json value = object ? object->members().front().value : Json();
+    if (variant == "none") {
+        if (!value.is_null()) return wrong_type(value, "unit");
+        return connections::ExpectedLaneBinding();
+    }
+    if (variant != "agent") return fail("unknown variant `" + variant + "`, expected `none` or `agent`");
+    if (!object) return fail("invalid type: unit variant, expected newtype variant");
+    TRY(std::string agent, common::decode<std::string>(value));
+    return connections::ExpectedLaneBinding{std::move(agent)};
+}
+
+namespace connections {
+namespace {
+
+using common::fail, common::Result;
+using state::Lane, state::LaneChoice, state::Lanes;
+
+std::string trimmed(const std::optional<std::string>& text) { return std::string(common::trim(text.value_or(""))); }
+
+void log(const std::string& text) { common::print_error("connect: " + text); }
+
+// The lane may belong to nobody, to the new agent, or to the one that the page expects.
+Result<> check_binding(const engine::Engine& engine, const Lane& lane, const ExpectedLaneBinding& expected,
+                       const std::string& agent, bool was_interrupted) {
+    const std::string refusal = "lane-bound-to-another-agent: this PC's lane is bound ";
+    const auto token = engine.lanes.token(lane.key());
+    if (token && !*token && !engine.lanes.is_connected(lane.key())) return {};
+    const auto bound =
+        token && *token ? state::agent_of_lane(engine.host.folders, lane.key(), (*token)->token) : std::nullopt;
+    if (!bound) return was_interrupted ? Result<>() : fail(refusal + "with no agent id");
+    return *bound == agent || *bound == expected.agent ? Result<>() : fail(refusal + "to " + *bound);
+}
+
+std::string describe_caller(const std::string& caller, const std::string& window) {
+    constexpr const char* known[] = {"first_run",         "settings_connect", "settings_reconnect",
+                                     "upgrade_reconnect", "regen_stored",     "regen_rotate"};
+    const bool is_known = std::ranges::count(known, caller) > 0;
+    return "caller=" + (caller.empty() ? "unset" : is_known ? caller : "other") + " window=" + window;
+}
+
+}  // namespace
+
+Result<std::string> ConnectWriter::write_connect_env(const ConnectRequest& request, std::stop_token stop) {
+    TRY(const Lane lane, state::lane_of_server(engine_.addresses, request.homeserver));
+    const std::string key = lane.key(), operation = trimmed(request.operation);
+    const platform::Folders& folders = engine_.host.folders;
+    Lanes& lanes = engine_.lanes;
+
+    ConnectSessions::Attempt attempt(sessions_, key, operation, trimmed(request.purpose.account));
+    TRY(const Lanes::Guard guard, attempt.take_turn(lanes, stop));
+    const auto env_line = request.env_line ? std::optional(common::Secret(*request.env_line)) : std::nullopt;
+    TRY(const ConnectLine line, stash_.resolve_stashed_env_line(key, request.purpose, env_line, request.agent_id));
+    const common::Secret token = state::token_of_line(line.env_line.reveal());
+    if (token.empty()) return fail("the connect code holds no token; nothing was written");
+    if (common::strip_control_chars(token.reveal()) != token.reveal())
+        return fail("refusing to write WYF_REMOTE_TOKEN: value contains a control character");
+
+    const std::string agent = trimmed(line.agent_id);
+    const state::LaneState state = state::read_lane_state(folders, key);
+    const bool was_interrupted = !operation.empty() && state.intent && state.intent->operation == operation;
+    if (request.expected_binding)
+        CHECK(check_binding(engine_, lane, *request.expected_binding, agent, was_interrupted));
+    auto binding = attempt.admit(state, agent, trimmed(request.purpose.journey), request.caller);
+    if (!binding) {
+        if (binding.error().kind == common::ErrorKind::already_exists)
+            stash_.commit_stashed_delivery(key, line.delivery);
+        return std::move(binding).failure();
+    }
+
+    const auto done = [&](const char* step, auto outcome) {
+        if (!outcome)
+            common::print_error("connect_op write_failed op=" + (operation.empty() ? "legacy" : operation) +
+                                " lane=" + key + " at=" + step);
+        return outcome;
+    };
+    CHECK(done("intent", state::write_lane_intent(folders, key, *binding)));
+    const bool is_writable = common::strip_control_chars(agent) == agent;
+    if (!is_writable) log("agent mxid env persist failed (non-fatal): it contains a control character");
+    CHECK(done("token",
+               lanes.connect(guard, lane, token, agent.empty() || !is_writable ? std::nullopt : std::optional(agent))));
+    // The engine takes on the lane's agent as soon as the gateway restarts.
+    TRY(const auto saved, done("effects", lanes.token(key)));
+    if (!agent.empty() && saved) CHECK(done("effects", state::write_lane_agent(folders, key, agent, saved->token)));
+
+    const LaneChoice before = lanes.choice();
+    LaneChoice choice = before;
+    if (lanes.becomes_active(lane)) choice.lane = key;
+    if (choice.lane == key) choice.parked = lanes.parked_beside(key);
+    auto chosen = lanes.choose(guard, choice);
+    if (chosen && register_agent_mcp) {
+        const auto is_new = register_agent_mcp();
+        log("agent MCP registration " +
+            (is_new ? *is_new ? "applied" : "already current" : "skipped: " + is_new.error().text));
+    }
+    auto outcome = chosen ? bring_to_agent(lane, token, choice.lane == key ? Place::primary : Place::secondary, stop)
+                          : std::move(chosen).failure();
+    if (!outcome) {
+        // A program that is quitting leaves it to its next start to go on with the new lane.
+        if (outcome.error().kind != common::ErrorKind::stopped) (void)lanes.choose(guard, before);
+        return done("effects", std::move(outcome));
+    }
+
+    binding->finished = attempt.stamp();
+    if (const auto recorded = done("promote", state::write_lane_record(folders, key, *binding)); !recorded)
+        return fail("token saved, but the binding record failed: " + recorded.error().text);
+    attempt.finish();
+    stash_.commit_stashed_delivery(key, line.delivery);
+    return outcome;
+}
+
+// The user may run the core himself, from a checkout of his own.
+bool ConnectWriter::runs_outside() {
+    if (engine_.preferences.read_runtime_core_path()) return true;
+    const engine::CoreSocketInfo core = engine_.core.core_socket_info();
+    return core.agent_live && core.socket == engine_.core.shared_socket() &&
+           core.socket != engine_.core.core_tmux_socket();
+}
+
+Result<std::string> ConnectWriter::bring_to_agent(const Lane& lane, const common::Secret& token, Place place,
+                                                  std::stop_token stop) {
+    if (runs_outside()) {
+        auto outcome = offer_.hand_over(token, place, std::move(stop));
+        return outcome ? outcome : fail("not connected: " + outcome.error().text, outcome.error().kind);
+    }
+    using enum engine::GatewayRestartOutcome::Kind;
+    const engine::GatewayRestartOutcome restart = agent_.restart_gateway(std::move(stop));
+    const std::string saved = lane.is_primary() ? "token saved" : "token saved for lane " + lane.host;
+    switch (restart.kind) {
+        case restarted:
+            return "connected — " + saved + (lane.is_primary() ? ", gateway restarting" : ", its gateway restarting");
+        case no_control_script:
+            return saved + (lane.is_primary() ? " (engine not bundled — manage the gateway where it runs)"
+                                              : " (engine not bundled — launch its bridge where the engine runs)");
+        case failed:
+            log("token saved, but gateway restart failed (the gateway check decides): " + restart.text);
+            return "token saved — gateway restart failed (" + restart.text + "); checking whether the gateway is up";
+        case unfinished: break;
+    }
+    return fail("token saved, but the " + restart.text, restart.error);
+}
+
+void ConnectWriter::add_commands(commands::Table& table) {
+    using Text = std::optional<std::string>;
+    table.add("write_connect_env",
+              {"envLine", "agentId", "homeserver", "expectedBinding", "opId", "account", "journey", "caller"},
+              [this](const shell::Caller& page, const Text& env_line, const Text& agent_id, const Text& homeserver,
+                     const std::optional<ExpectedLaneBinding>& expected, const Text& operation, const Text& account,
+                     const Text& journey, const Text& caller, std::stop_token stop) {
+                  return write_connect_env({env_line,
+                                            agent_id,
+                                            homeserver,
+                                            expected,
+                                            operation,
+                                            {account, journey},
+                                            describe_caller(trimmed(caller), page.window)},
+                                           std::move(stop));
+              });
+}
+
+}  // namespace connections
