@@ -1,6 +1,7 @@
 #include "supervision/gateway_restart.hpp"
 
 #include "common/text.hpp"
+#include "connections/lane_switch.hpp"
 #include "engine/engine.hpp"
 
 namespace supervision {
@@ -20,6 +21,12 @@ std::string describe_exit(std::optional<int> exit_code, const std::string& last_
 }  // namespace
 
 GatewayRestartOutcome GatewayRestart::restart_gateway(std::stop_token stop) {
+    const GatewayRestartOutcome outcome = run_control_script(std::move(stop));
+    if (outcome.kind == GatewayRestartOutcome::Kind::restarted) connections::switch_lane(engine_);
+    return outcome;
+}
+
+GatewayRestartOutcome GatewayRestart::run_control_script(std::stop_token stop) {
     using enum GatewayRestartOutcome::Kind;
     const GatewayRestartOutcome stopped{unfinished, "gateway restart was broken off", common::ErrorKind::stopped};
 

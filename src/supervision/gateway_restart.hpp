@@ -1,6 +1,6 @@
 #pragma once
-// Restarts the engine's gateway, which reads its lanes and tokens only when it starts. One at a time; a call waits. Any
-// thread may call.
+// Restarts the engine's gateway, which reads its lanes and tokens only when it starts, and lets the engine work as the
+// agent of the lane that is active by then. One at a time; a call waits. Any thread may call.
 
 #include "common/wait.hpp"
 #include "engine/agent_control.hpp"
@@ -15,6 +15,8 @@ public:
     engine::GatewayRestartOutcome restart_gateway(std::stop_token stop);
 
 private:
+    engine::GatewayRestartOutcome run_control_script(std::stop_token stop);
+
     engine::Engine& engine_;
     ScriptRunner& runner_;
     common::FairMutex mutex_;

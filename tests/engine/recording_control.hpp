@@ -15,7 +15,7 @@ public:
     }
     engine::GatewayRestartOutcome restart_gateway(std::stop_token) override {
         restarts.push_back("gateway");
-        return {engine::GatewayRestartOutcome::Kind::restarted};
+        return gateway;
     }
     std::string retry_engine_start(const std::optional<std::string>& reason) override {
         restarts.push_back("engine: " + reason.value_or(""));
@@ -41,6 +41,7 @@ public:
     std::function<void()> sidecar_starts;
     std::vector<std::string> restarts;
     common::Result<std::string> outcome = "restarted";
+    engine::GatewayRestartOutcome gateway{engine::GatewayRestartOutcome::Kind::restarted};
 
 private:
     mutable std::mutex mutex_;

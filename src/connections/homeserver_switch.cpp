@@ -1,0 +1,102 @@
+#include "connections/homeserver_switch.hpp"
+
+#include "common/text.hpp"
+#include "common/url.hpp"
+#include "connections/lane_switch.hpp"
+#include "engine/engine.hpp"
+
+namespace connections {
+namespace {
+
+using common::fail, common::Result;
+using state::LaneChoice, state::Lanes;
+
+// The lane to which the gateway must move; none when it is right as it is, or when no lane serves that server.
+std::optional<std::string> wanted_lane(const Lanes& lanes, const LaneChoice& choice, const std::string& homeserver,
+                                       const std::optional<std::string>& base_url) {
+    const auto serving = lanes.serving(homeserver, base_url);
+    if (choice.homeserver != homeserver || !choice.lane || choice.lane == "all") return serving;
+    const auto active = lanes.active();
+    if (!active) return serving == choice.lane ? std::nullopt : serving;
+    const bool others_never_rested = !choice.parked && !lanes.parked_beside(*active).empty();
+    return others_never_rested ? active : std::nullopt;
+}
+
+}  // namespace
+
+Result<std::string> HomeserverSwitch::note_active_homeserver(const std::string& homeserver,
+                                                             const std::optional<std::string>& base_url,
+                                                             std::stop_token stop) {
+    const std::string host = common::url_host_lower(homeserver).value_or("");
+    if (host.empty()) return fail("empty homeserver");
+    if (!state::lane_of_server(engine_.addresses, homeserver)) return fail("invalid homeserver host: " + host);
+    CHECK(session_.note_cloud_environment(homeserver, stop));
+    client_ready_();
+
+    Lanes& lanes = engine_.lanes;
+    const auto is_unchanged = [&](const LaneChoice& choice) {
+        return choice.homeserver == homeserver && !wanted_lane(lanes, choice, homeserver, base_url);
+    };
+    const std::string unchanged = "active homeserver unchanged (" + homeserver + ")";
+    if (is_unchanged(lanes.choice())) return unchanged;
+    const auto guard = lanes.lock(stop);
+    if (!guard) return fail("the program is ending", common::ErrorKind::stopped);
+    const LaneChoice before = lanes.choice();  // another window may have asked for the same meanwhile
+    if (is_unchanged(before)) return unchanged;
+    const auto lane = wanted_lane(lanes, before, homeserver, base_url);
+    if (!lane) {
+        CHECK(lanes.choose(*guard, {before.lane, homeserver, before.parked}));
+        return "no lane serves " + homeserver +
+               " yet — keeping the current gateway; connect on this server to create one";
+    }
+
+    if (auto outcome = lanes.choose(*guard, {lane, homeserver, lanes.parked_beside(*lane)}); !outcome) {
+        (void)lanes.choose(*guard, before);
+        return std::move(outcome).failure();
+    }
+    using enum engine::GatewayRestartOutcome::Kind;
+    const engine::GatewayRestartOutcome restart = agent_.restart_gateway(stop);
+    const std::string now = "active homeserver now " + homeserver;
+    if (restart.kind == restarted) return now + " — gateway restarting on lane " + *lane;
+    if (restart.kind == no_control_script) return now + " (engine not bundled — restart the gateway where it runs)";
+    // A program that is quitting has no time for the whole way back; its next start goes on with the new lane.
+    if (restart.error != common::ErrorKind::stopped) {
+        (void)lanes.choose(*guard, before);
+        switch_lane(engine_);
+    }
+    if (restart.kind == unfinished) return fail(restart.text, restart.error);
+    return fail("gateway restart for " + homeserver + " failed (will retry on next launch): " + restart.text);
+}
+
+SignInLanes HomeserverSwitch::sign_in_lanes() const {
+    LaneChoice choice = engine_.lanes.choice();
+    return {std::move(choice.lane), std::move(choice.parked).value_or(std::vector<std::string>()),
+            engine_.lanes.user_started()};
+}
+
+Result<std::string> HomeserverSwitch::start_sign_in_lane(const std::string& name, std::stop_token stop) {
+    const std::string lane(common::trim(name));
+    {
+        const auto guard = engine_.lanes.lock(stop);
+        if (!guard) return fail("the program is ending", common::ErrorKind::stopped);
+        CHECK(engine_.lanes.keep_running(*guard, lane));
+    }
+    using enum engine::GatewayRestartOutcome::Kind;
+    const engine::GatewayRestartOutcome restart = agent_.restart_gateway(std::move(stop));
+    if (restart.kind == unfinished) return fail(restart.text, restart.error);
+    if (restart.kind == failed) return fail("lane " + lane + " kept, but gateway restart failed: " + restart.text);
+    return "lane " + lane + " started and kept across sign-ins";
+}
+
+void HomeserverSwitch::add_commands(commands::Table& table) {
+    table.add("sign_in_lanes", {}, [this] { return sign_in_lanes(); });
+    table.add("note_active_homeserver", {"homeserver", "baseUrl"},
+              [this](const std::string& homeserver, const std::optional<std::string>& base_url, std::stop_token stop) {
+                  return note_active_homeserver(homeserver, base_url, std::move(stop));
+              });
+    table.add("start_sign_in_lane", {"lane"}, [this](const std::string& lane, std::stop_token stop) {
+        return start_sign_in_lane(lane, std::move(stop));
+    });
+}
+
+}  // namespace connections
