@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include "accounts/antigravity.hpp"
+#include "accounts/api_keys.hpp"
+#include "accounts/connector.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/agent_control.hpp"
@@ -33,11 +36,21 @@ class AccountCommands {
 public:
     using Text = std::optional<std::string>;
 
-    AccountCommands(engine::Engine& engine, AccountSwitch& accounts, engine::AgentControl& control)
-        : engine_(engine), accounts_(accounts), control_(control) {}
+    AccountCommands(engine::Engine& engine, AccountSwitch& accounts, ApiKeys& keys, Antigravity& antigravity,
+                    Connector& connector, engine::AgentControl& control)
+        : engine_(engine),
+          accounts_(accounts),
+          keys_(keys),
+          antigravity_(antigravity),
+          connector_(connector),
+          control_(control) {}
 
     Result<std::string> use(const std::string& agent, const std::string& runtime, const std::string& id,
                             const Text& core_runtime, bool even_if_limited, std::stop_token stop) const {
+        if (runtime == "antigravity") {
+            CHECK(validate_account_label(agent));
+            return antigravity_.use_account(id, std::move(stop));
+        }
         TRY(const AccountSlot slot, slot_of(agent, runtime, core_runtime));
         if (!slot.agent && slot.runtime != engine_.preferences.core_runtime())
             return fail("That account is for the other runtime: switching to it restarts the core on that runtime.");
@@ -51,12 +64,20 @@ public:
 
     Result<> sign_out(const std::string& agent, const std::string& runtime, const Text& core_runtime,
                       std::stop_token stop) const {
+        if (runtime == "antigravity") {
+            CHECK(validate_account_label(agent));
+            return antigravity_.sign_out(std::move(stop));
+        }
         TRY(const AccountSlot slot, slot_of(agent, runtime, core_runtime));
         return accounts_.sign_out(slot, std::move(stop));
     }
 
     Result<> remove(const std::string& agent, const std::string& runtime, const std::string& id,
                     const Text& core_runtime, std::stop_token stop) const {
+        if (runtime == "antigravity") {
+            CHECK(validate_account_label(agent));
+            return antigravity_.remove_account(id, std::move(stop));
+        }
         TRY(const AccountSlot slot, slot_of(agent, runtime, core_runtime));
         return accounts_.remove_saved_account(slot, id, std::move(stop));
     }
@@ -65,6 +86,8 @@ public:
                                                  const Text& core_runtime, std::stop_token stop) const {
         TRY(const AccountRuntime which, parse_account_runtime(runtime));
         CHECK(validate_account_label(agent));
+        if (which == AccountRuntime::antigravity)
+            return antigravity_.list_accounts(keys_.uses_key(agent, which, stop), stop);
         const auto slot = resolve_account_target(engine_, which, agent, core_runtime);
         if (!slot) return std::vector<SavedAccountEntry>();
         const common::Instant since = engine_.host.clock.now();
@@ -78,11 +101,31 @@ public:
     Result<SwitchFlow> sign_in_anew(const std::string& agent, const std::string& runtime, std::stop_token stop) const {
         TRY(const AccountRuntime which, parse_account_runtime(runtime));
         CHECK(validate_account_label(agent));
+        if (which == AccountRuntime::antigravity)
+            if (const auto kept = antigravity_.keep_sign_in(stop); !kept)
+                print_error("agent-account: agy's sign-in was not kept before a sign-in: " + kept.error().text);
         if (const auto slot = resolve_account_target(engine_, which, agent, {}))
-            if (const auto kept = accounts_.keep_account_in_use(*slot, std::move(stop)); !kept)
+            if (const auto kept = accounts_.keep_account_in_use(*slot, stop); !kept)
                 print_error("agent-account: could not keep the account in use before a sign-in: " + kept.error().text);
-        if (which == AccountRuntime::claude) return fail("The sign-in did not start.");
+        if (which == AccountRuntime::claude) {
+            TRY(std::string link, connector_.start(agent, std::move(stop)));
+            return SwitchFlow{.flow = "code", .link = std::move(link)};
+        }
         return which == AccountRuntime::kestrel ? SwitchFlow() : SwitchFlow{.agent = agent, .runtime = runtime};
+    }
+
+    Result<SignInCodeResult> submit_code(const std::string& agent, const std::string& runtime, const std::string& code,
+                                         std::stop_token stop) const {
+        TRY(const AccountRuntime which, parse_account_runtime(runtime));
+        CHECK(validate_account_label(agent));
+        if (which != AccountRuntime::claude) return fail("this runtime signs in in the Sign-in terminal");
+        return connector_.submit_sign_in_code(agent, common::Secret(code), std::move(stop));
+    }
+
+    Result<> cancel(const std::string& agent, const std::string& runtime, std::stop_token stop) const {
+        TRY(const AccountRuntime which, parse_account_runtime(runtime));
+        CHECK(validate_account_label(agent));
+        return which == AccountRuntime::claude ? connector_.cancel(agent, std::move(stop)) : Result<>();
     }
 
     Result<Text> live(std::stop_token stop) const {
@@ -98,6 +141,9 @@ private:
 
     engine::Engine& engine_;
     AccountSwitch& accounts_;
+    ApiKeys& keys_;
+    Antigravity& antigravity_;
+    Connector& connector_;
     engine::AgentControl& control_;
 };
 
@@ -134,10 +180,10 @@ Result<AccountSlot> resolve_account_target(const engine::Engine& engine, Account
     return fail("unknown core runtime: " + std::string(name));
 }
 
-void add_account_commands(commands::Table& table, engine::Engine& engine, AccountSwitch& accounts,
-                          engine::AgentControl& control) {
+void add_account_commands(commands::Table& table, engine::Engine& engine, AccountSwitch& accounts, ApiKeys& keys,
+                          Antigravity& antigravity, Connector& connector, engine::AgentControl& control) {
     using Text = std::optional<std::string>;
-    const AccountCommands commands(engine, accounts, control);
+    const AccountCommands commands(engine, accounts, keys, antigravity, connector, control);
     table.add("agent_account_use", {"agentId", "runtime", "id", "coreRuntime", "evenIfLimited"},
               [=](const std::string& agent, const std::string& runtime, const std::string& id, const Text& core_runtime,
                   const std::optional<bool>& even_if_limited, std::stop_token stop) {
@@ -157,6 +203,14 @@ void add_account_commands(commands::Table& table, engine::Engine& engine, Accoun
     table.add("agent_account_saved", {"agentId", "runtime", "coreRuntime"},
               [=](const std::string& agent, const std::string& runtime, const Text& core_runtime,
                   std::stop_token stop) { return commands.saved(agent, runtime, core_runtime, std::move(stop)); });
+    table.add("agent_account_code", {"agentId", "runtime", "code"},
+              [=](const std::string& agent, const std::string& runtime, const std::string& code, std::stop_token stop) {
+                  return commands.submit_code(agent, runtime, code, std::move(stop));
+              });
+    table.add("agent_account_cancel", {"agentId", "runtime"},
+              [=](const std::string& agent, const std::string& runtime, std::stop_token stop) {
+                  return commands.cancel(agent, runtime, std::move(stop));
+              });
     table.add("core_account_live", {}, [=](std::stop_token stop) { return commands.live(std::move(stop)); });
 }
 

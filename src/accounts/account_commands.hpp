@@ -25,7 +25,10 @@ common::Result<AccountSlot> resolve_account_target(const engine::Engine& engine,
                                                    const std::string& agent_id,
                                                    const std::optional<std::string>& core_runtime);
 
-void add_account_commands(commands::Table& table, engine::Engine& engine, AccountSwitch& accounts,
-                          engine::AgentControl& control);
+class Antigravity;
+class ApiKeys;
+class Connector;
+void add_account_commands(commands::Table& table, engine::Engine& engine, AccountSwitch& accounts, ApiKeys& keys,
+                          Antigravity& antigravity, Connector& connector, engine::AgentControl& control);
 
 }  // namespace accounts

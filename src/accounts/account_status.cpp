@@ -27,19 +27,17 @@ std::optional<std::string> moment_text(const Json& value) {
     return value.as_number() ? std::optional(common::write_json(value)) : text_in(value);
 }
 
-// Seconds since 1970. The CLIs write dates in several ways, some for people: "Jan 5th, 2027 3:04 PM".
-std::optional<double> seconds_of(std::string_view text) {
-    if (const auto number = common::parse_json(text).value_or({}).as_number()) return number;
-    if (const auto time = common::parse_rfc3339_ms(text)) return static_cast<double>(*time) / 1000;
+// When a limit ends, as a CLI says it for people, in local time: "Jan 5th, 2027 3:04 PM".
+std::optional<double> parse_date(std::string_view text) {
     std::string date;
     for (size_t place = 0; place < text.size(); ++place) {
         date += text[place];
-        const std::string_view ending = text.substr(place + 1, 2);
-        if (std::isdigit(static_cast<unsigned char>(text[place])) &&
-            (ending == "st" || ending == "nd" || ending == "rd" || ending == "th"))
-            place += 2;
+        const std::string ending = common::lower_ascii(text.substr(place + 1, 2));
+        const bool is_digit = std::isdigit(static_cast<unsigned char>(text[place]));
+        const bool goes_on = place + 3 < text.size() && std::isalpha(static_cast<unsigned char>(text[place + 3]));
+        if (is_digit && !goes_on && (ending == "st" || ending == "nd" || ending == "rd" || ending == "th")) place += 2;
     }
-    for (const char* form : {"%b %d, %Y %I:%M %p", "%b %d, %Y at %I:%M %p", "%Y-%m-%d %H:%M:%S", "%Y-%m-%d %H:%M"}) {
+    for (const char* form : {"%b %d, %Y %I:%M %p", "%b %d %Y %I:%M %p"}) {
         tm parts{};
         parts.tm_isdst = -1;
         const char* end = ::strptime(date.c_str(), form, &parts);
@@ -48,10 +46,22 @@ std::optional<double> seconds_of(std::string_view text) {
     return std::nullopt;
 }
 
-std::optional<std::string> moment_of_reset(const Json& value) {
+struct Reset {
+    std::optional<std::string> text;
+    std::optional<double> seconds;  // since 1970
+};
+Reset parse_reset_time(const Json& value) {
     const auto text = moment_text(value);
-    const auto seconds = text ? seconds_of(*text) : std::nullopt;
-    return seconds && !value.as_number() ? std::to_string(static_cast<int64_t>(*seconds)) : text;
+    if (!text || value.as_number()) return {text, value.as_number()};
+    const auto seconds = parse_date(*text);
+    return {seconds ? std::to_string(static_cast<int64_t>(*seconds)) : *text, seconds};
+}
+
+// Seconds since 1970, from a number or a date as computers write it.
+std::optional<double> seconds_of(const std::string& text) {
+    if (const auto number = common::parse_json(text).value_or({}).as_number()) return number;
+    const auto time = common::parse_rfc3339_ms(text);
+    return time ? std::optional(static_cast<double>(*time) / 1000) : std::nullopt;
 }
 
 std::optional<std::string> account_in(const Json& card) {
@@ -72,15 +82,15 @@ std::optional<AccountCard> read_engine_account_card(const std::optional<std::str
     if (const Json card = parse(health); !card.is_null()) {
         const std::string state = text_in(card["state"]).value_or("");
         if (state != "quota" && state != "signed_out") return std::nullopt;
-        return AccountCard{state, text_in(card["runtime"]), account_in(card), moment_of_reset(card["resets_at"]),
+        return AccountCard{state, text_in(card["runtime"]), account_in(card), parse_reset_time(card["resets_at"]).text,
                            moment_text(card["since"])};
     }
     const Json card = parse(quota);
     if (card.is_null()) return std::nullopt;
-    const auto reset = moment_of_reset(card["reset"]);
-    const auto seconds = reset ? seconds_of(*reset) : std::nullopt;
-    if (seconds && static_cast<double>(common::unix_ms(now)) >= *seconds * 1000) return std::nullopt;
-    return AccountCard{"quota", {}, account_in(card), seconds ? reset : std::nullopt, moment_text(card["since"])};
+    const Reset reset = parse_reset_time(card["reset"]);
+    if (reset.seconds && static_cast<double>(common::unix_ms(now)) >= *reset.seconds * 1000) return std::nullopt;
+    return AccountCard{
+        "quota", {}, account_in(card), reset.seconds ? reset.text : std::nullopt, moment_text(card["since"])};
 }
 
 bool core_card_applies(const AccountCard& card, std::string_view runtime, const std::optional<std::string>& email,
@@ -119,7 +129,8 @@ void AccountStatus::add_account(AgentAccountStatus& status, const AccountSlot& s
     const auto home = accounts_.store().account_config_home(slot);
     if (!home) return;
     if (slot.runtime == CoreRuntime::claude) {
-        status.account = signed_in_claude_account(engine_, *home, std::move(stop));
+        status.account = signed_in_claude_account(engine_, *home, stop);
+        if (!status.account && slot.agent) status.account = connector_.account(*slot.agent, std::move(stop));
         return;
     }
     const auto output = codex_login_status(engine_, *home, std::move(stop));

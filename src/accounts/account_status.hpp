@@ -7,6 +7,7 @@
 #include <string>
 
 #include "accounts/api_keys.hpp"
+#include "accounts/connector.hpp"
 
 namespace accounts {
 
@@ -66,9 +67,13 @@ bool core_card_applies(const AccountCard& card, std::string_view runtime, const 
 class AccountStatus {
 public:
     // `antigravity` names the account of Antigravity, which signs in once for each user of the computer.
-    AccountStatus(engine::Engine& engine, AccountSwitch& accounts, ApiKeys& keys,
+    AccountStatus(engine::Engine& engine, AccountSwitch& accounts, ApiKeys& keys, Connector& connector,
                   std::function<std::optional<std::string>()> antigravity)
-        : engine_(engine), accounts_(accounts), keys_(keys), antigravity_(std::move(antigravity)) {}
+        : engine_(engine),
+          accounts_(accounts),
+          keys_(keys),
+          connector_(connector),
+          antigravity_(std::move(antigravity)) {}
 
     common::Result<AgentAccountStatus> agent_account_status(const std::string& agent, AccountRuntime runtime,
                                                             std::stop_token stop);
@@ -82,6 +87,7 @@ private:
     engine::Engine& engine_;
     AccountSwitch& accounts_;
     ApiKeys& keys_;
+    Connector& connector_;
     const std::function<std::optional<std::string>()> antigravity_;
 };
 

@@ -33,6 +33,12 @@ Result<bool> AccountSwitch::use_saved_account(const AccountSlot& slot, const std
     return is_checked;
 }
 
+Result<bool> AccountSwitch::use_saved_core_account(const Path& home, const std::string& id, bool even_if_limited,
+                                                   std::stop_token stop) {
+    TRY(const AccountStore::Lock lock, this->lock(stop));
+    return claude_.use(lock, {CoreRuntime::claude}, home, id, even_if_limited, std::move(stop));
+}
+
 Result<> AccountSwitch::sign_out(const AccountSlot& slot, std::stop_token stop) {
     TRY(const AccountStore::Lock lock, this->lock(stop));
     TRY(const Path home, store_.account_config_home(slot));

@@ -4,6 +4,7 @@
 #include "engine/agent_modes.hpp"
 #include "engine/engine.hpp"
 #include "engine/onboarding_tasks.hpp"
+#include "engine/page_commands.hpp"
 #include "engine/runtime_commands.hpp"
 #include "engine/supervisor_status.hpp"
 #include "engine/user_run_core.hpp"
@@ -28,8 +29,20 @@ Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std
       claude_sign_ins(engine, secrets),
       saved_accounts(engine),
       account_switch(engine, saved_accounts, claude_sign_ins),
+      api_keys(engine, secrets, account_switch),
+      antigravity(engine.host, antigravity_sign_ins),
+      connector(engine),
+      account_status(engine, account_switch, api_keys, connector, [this] { return antigravity.current_account(); }),
+      worker_accounts(engine, account_switch),
+      models(
+          engine, saved_accounts,
+          [this](const std::string& model, std::stop_token stop) {
+              return model_switch.run_switch_model(model, std::move(stop));
+          },
+          [this](const std::filesystem::path& workspace) { return core_model.read_current_model(workspace); }),
       runtime_switch(engine, supervision.cli_check, supervision.core, supervision.launch,
                      [this] { status_hub.reset(); }),
+      core_account(engine, account_switch, supervision, runtime_switch),
       sign_in_watchdog(engine, supervision, show),
       input(engine),
       ceremony_check(engine, input, std::move(show)),
@@ -75,7 +88,13 @@ void Agent::add_commands(commands::Table& table) {
     terminal::add_sign_in_commands(table, engine, sign_in);
     supervision.add_commands(table);
     supervision::add_runtime_switch_commands(table, runtime_switch);
-    accounts::add_account_commands(table, engine, account_switch, supervision);
+    accounts::add_account_commands(table, engine, account_switch, api_keys, antigravity, connector, supervision);
+    accounts::add_account_status_commands(table, account_status);
+    api_keys.add_commands(table);
+    worker_accounts.add_commands(table);
+    models.add_commands(table);
+    engine::add_page_commands(table, engine);
+    core_account.add_commands(table);
 }
 
 void Agent::request_stop() {

@@ -1,13 +1,16 @@
 #pragma once
 // The agent: its engine's status, supervision and terminal, in the order in which they need one another.
 
-#include "accounts/account_switch.hpp"
+#include "accounts/account_status.hpp"
+#include "accounts/antigravity.hpp"
+#include "accounts/models.hpp"
+#include "accounts/worker_accounts.hpp"
 #include "commands/table.hpp"
 #include "common/watch.hpp"
 #include "engine/console_status_hub.hpp"
 #include "engine/model_switch.hpp"
 #include "supervision/ceremony_check.hpp"
-#include "supervision/runtime_switch.hpp"
+#include "supervision/core_account.hpp"
 #include "supervision/sign_in_watchdog.hpp"
 #include "supervision/supervision.hpp"
 #include "terminal/answer_executor.hpp"
@@ -38,7 +41,16 @@ struct Agent {
     accounts::ClaudeSignIns claude_sign_ins;
     accounts::AccountStore saved_accounts;
     accounts::AccountSwitch account_switch;
+    accounts::ApiKeys api_keys;
+    accounts::AntigravitySignIns antigravity_sign_ins;
+    accounts::Antigravity antigravity;
+    accounts::Connector connector;
+    accounts::AccountStatus account_status;
+    accounts::WorkerAccounts worker_accounts;
+    engine::CoreModel core_model;
+    accounts::Models models;
     supervision::RuntimeSwitch runtime_switch;
+    supervision::CoreAccount core_account;
     supervision::SignInWatchdog sign_in_watchdog;
     terminal::CoreInput input;
     supervision::CeremonyCheck ceremony_check;

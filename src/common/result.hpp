@@ -31,6 +31,7 @@ enum class ErrorKind {
     timed_out,     // a time limit of ours or of the system passed
     stopped,       // whoever asked no longer wants the answer
     locked,        // until the user unlocks it
+    object,        // the text is a JSON object whose members a page reads
 };
 
 // The text is a sentence for the person who reads it.

@@ -5,7 +5,7 @@
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "net/json_api.hpp"
-#include "platform/files.hpp"
+#include "state/agent_api_token.hpp"
 
 namespace connections {
 namespace {
@@ -21,15 +21,9 @@ constexpr const char* no_answer =
     "then try again";
 
 Result<common::Secret> read_connect_api_key(const path& workspace) {
-    const auto unreadable = [](const std::string& reason) {
-        return fail("your agent's local API key could not be read (" + reason + "); nothing was connected");
-    };
-    const auto text = platform::read_file(workspace / "state/agent-api.token");
-    if (!text && text.error().kind == common::ErrorKind::not_found) return unreadable("token_file_missing");
-    const std::string_view key = text && text->size() <= 4096 ? common::trim(*text) : "";
-    const auto is_visible = [](char letter) { return letter > ' ' && letter <= '~'; };
-    if (key.empty() || !std::ranges::all_of(key, is_visible)) return unreadable("token_unreadable");
-    return common::Secret(std::string(key));
+    auto key = state::read_agent_api_token(workspace);
+    if (key) return key;
+    return fail("your agent's local API key could not be read (" + key.error().text + "); nothing was connected");
 }
 
 net::JsonApi local_api(engine::Engine& engine, common::Secret key) {

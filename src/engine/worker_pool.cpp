@@ -6,6 +6,7 @@
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
+#include "platform/files.hpp"
 
 namespace engine {
 
@@ -49,6 +50,54 @@ common::Result<Json> restart_pool_worker(Engine& engine, const std::string& work
     if (error.contains("unrecognized arguments")) return fail(not_yet);  // an older engine
     return fail(
         fmt::format("restart gave no result (exit {}): {}", output->exit.code.value_or(-1), common::trim(error)));
+}
+
+common::Result<std::optional<std::string>> run_worker_pool_script(Engine& engine, const std::string& name,
+                                                                  std::vector<std::string> arguments,
+                                                                  std::stop_token stop) {
+    const auto output = engine.scripts.run({.script = "engine/kestrel/skills/worker-pool/scripts/" + name,
+                                            .arguments = std::move(arguments),
+                                            .limit = std::chrono::seconds(90),
+                                            .environment = worker_environment(engine, stop),
+                                            .folder = engine.layout.engine_dir() / "kestrel"},
+                                           stop);
+    if (!output && output.error().kind == common::ErrorKind::not_found)
+        return fail("This version of the engine cannot switch a worker yet. Update the app, then try again.");
+    if (!output) return fail(output.error());
+    return output->exit.success() ? std::optional(common::to_utf8(output->out)) : std::nullopt;
+}
+
+common::Result<> pool_manage_retry_worker(Engine& engine, const std::string& worker, std::stop_token stop) {
+    TRY(const auto output,
+        run_worker_pool_script(engine, "pool_manage.py",
+                               {"--workspace", engine.layout.workspace_dir(), "--repo",
+                                engine.layout.engine_dir() / "kestrel", "retry", worker, "--in-place"},
+                               std::move(stop)));
+    const Json answer = printed_object(output.value_or(""), Question::Object::first);
+    if (answer["result"] == Json("restarted")) return {};
+    return fail("Saved, but this worker did not restart (" + answer["why"].text_or("it did not say why") +
+                "). It uses the change the next time it starts.");
+}
+
+common::Result<> set_worker_model(Engine& engine, const std::string& worker, const std::string& model,
+                                  std::stop_token stop) {
+    if (!common::is_hex32(worker)) return fail("not a worker id");
+    TRY(const auto output,
+        run_worker_pool_script(engine, "worker_model.py", {"set", engine.layout.workspace_dir(), worker, model}, stop));
+    if (!output) return fail("That model could not be saved for this worker.");
+    return pool_manage_retry_worker(engine, worker, std::move(stop));
+}
+
+std::optional<std::string> read_worker_model(const std::filesystem::path& workspace, const std::string& worker) {
+    const auto text = platform::read_file(workspace / "state/workers" / worker / "model");
+    const std::string model(common::trim(text ? *text : ""));
+    constexpr std::string_view plain = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-._[]";
+    if (model.empty() || model.size() > 64 || model.find_first_not_of(plain) != model.npos) return std::nullopt;
+    return std::isalnum(static_cast<unsigned char>(model.front())) ? std::optional(model) : std::nullopt;
+}
+
+std::filesystem::path worker_dir_path(const std::filesystem::path& base, const std::string& worker) {
+    return base.native() + "-workers/" + worker;
 }
 
 void add_worker_commands(commands::Table& table, Engine& engine) {

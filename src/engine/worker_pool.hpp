@@ -2,6 +2,11 @@
 // The workers that the engine keeps beside its core, where it has any. Each has an id of 32 hexadecimal digits. Any
 // thread may call; a call lasts as long as the engine's script, two minutes at most.
 
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
 #include "commands/table.hpp"
 
 namespace engine {
@@ -10,6 +15,21 @@ struct Engine;
 
 // The engine's answer, an object of its own; a failure is a sentence for the user.
 common::Result<common::Json> restart_pool_worker(Engine& engine, const std::string& worker, std::stop_token stop);
+
+// What a script of the worker pool has printed. None when it ended with another code than 0.
+common::Result<std::optional<std::string>> run_worker_pool_script(Engine& engine, const std::string& name,
+                                                                  std::vector<std::string> arguments,
+                                                                  std::stop_token stop);
+// Starts a worker anew, so that it works with what has just been changed for it.
+common::Result<> pool_manage_retry_worker(Engine& engine, const std::string& worker, std::stop_token stop);
+
+// The model that a worker was given, as the engine keeps it.
+common::Result<> set_worker_model(Engine& engine, const std::string& worker, const std::string& model,
+                                  std::stop_token stop);
+std::optional<std::string> read_worker_model(const std::filesystem::path& workspace, const std::string& worker);
+
+// A worker's own folder, beside one of the core's: "x-workers/<id>" for "x".
+std::filesystem::path worker_dir_path(const std::filesystem::path& base, const std::string& worker);
 
 void add_worker_commands(commands::Table& table, Engine& engine);
 

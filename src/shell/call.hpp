@@ -43,6 +43,9 @@ struct Call {
     std::function<void(common::Result<common::Json>)> answer;             // exactly once, on any thread
 };
 
+// What a page gets for a failure: its sentence, or an object.
+common::Json error_value(const common::Error& error);
+
 // Long ones take seconds, so this is nothing for the main thread. Does nothing where none are unread.
 common::Result<> read_arguments(Call& call);
 

@@ -25,6 +25,7 @@ struct CoreSwitchOutcome {
     std::optional<std::string> error = {};  // a sentence for the user
     bool restarted = false;                 // before the failure
     bool rolled_back = false;
+    std::optional<bool> unchecked = {};  // true: whether the account's sign-in still counts could not be told
 
     static constexpr auto members() {
         using common::member, common::omitted;
@@ -32,7 +33,7 @@ struct CoreSwitchOutcome {
         return common::members("CoreSwitchOutcome", member("status", &Outcome::status),
                                member("runtime", &Outcome::runtime), omitted("needs_sign_in", &Outcome::needs_sign_in),
                                omitted("error", &Outcome::error), member("restarted", &Outcome::restarted),
-                               member("rolled_back", &Outcome::rolled_back));
+                               member("rolled_back", &Outcome::rolled_back), omitted("unchecked", &Outcome::unchecked));
     }
 };
 

@@ -18,7 +18,7 @@ TEST(AccountCards, TellWhatTheEngineLastSaid) {
               {},
               AccountCard{"quota", {}, "ann@a.org", "2000", "today"}},
              {R"({"state":"fine"})", R"({"reset":2000})", {}},
-             {"{cut", R"({"reset":"1970-01-01T00:33:20Z"})", AccountCard{"quota", {}, {}, "2000"}},
+             {"{cut", R"({"reset":"January 5th, 2033 3:04 pm"})", AccountCard{"quota", {}, {}, "1988550240"}},
              {{}, R"({"reset":999})", {}},
              {{}, R"({"reset":"soon","account":" "})", AccountCard{"quota"}},
          })
@@ -45,7 +45,8 @@ protected:
     AccountStore store{engine};
     AccountSwitch accounts{engine, store, sign_ins};
     ApiKeys keys{engine, secrets, accounts};
-    AccountStatus status{engine, accounts, keys, [] { return "ann@a.org"; }};
+    Connector connector{engine};
+    AccountStatus status{engine, accounts, keys, connector, [] { return "ann@a.org"; }};
 };
 
 TEST_F(ApiKeysTest, TakeWholeKeysOnly) {

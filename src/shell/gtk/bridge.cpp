@@ -105,7 +105,7 @@ void Bridge::start_call(WebKitURISchemeRequest* request, std::string name, const
                    read_header(request, "Origin")};
     call.name = std::move(name);
     call.answer = [this, thread = thread_, id](const common::Result<common::Json>& result) {
-        std::string text = common::write_json(result ? *result : common::Json(result.error().text));
+        std::string text = common::write_json(result ? *result : error_value(result.error()));
         thread->post([this, id, status = result ? ok : failed, text = std::move(text)] {
             if (const auto request = unanswered_.extract(id))
                 respond(request.mapped().get(), head(request.mapped().get(), status), text);

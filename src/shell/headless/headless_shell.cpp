@@ -203,7 +203,7 @@ void HeadlessShell::invoke(const Json& order) {
         if (result)
             line.append("result", *std::move(result));
         else
-            line.append("error", result.error().text);
+            line.append("error", error_value(result.error()));
         write(line);
     };
     listeners_.on_call(std::move(call));

@@ -1,0 +1,201 @@
+#include "accounts/models.hpp"
+
+#include <algorithm>
+
+#include "accounts/api_keys.hpp"
+#include "accounts/worker_accounts.hpp"
+#include "common/digest.hpp"
+#include "common/text.hpp"
+#include "engine/core_model.hpp"
+#include "engine/engine.hpp"
+#include "engine/scripts.hpp"
+#include "engine/worker_pool.hpp"
+#include "platform/files.hpp"
+#include "runtimes/agent_script.hpp"
+
+namespace accounts {
+
+using common::fail, common::Json, common::Result;
+using state::CoreRuntime;
+using Path = std::filesystem::path;
+
+namespace {
+
+std::vector<ModelChoice> claude_models() {
+    return {{"default", "Default (auto-fallback)"},
+            {"opus", "Opus"},
+            {"sonnet", "Sonnet"},
+            {"haiku", "Haiku"},
+            {"fable", "Fable"}};
+}
+
+std::optional<std::string> text_in(const Json& value) {
+    const std::string text(common::trim(value.text_or("")));
+    return text.empty() ? std::nullopt : std::optional(text);
+}
+
+std::optional<std::string> settings_model(const Path& folder) {
+    return text_in(platform::read_json(folder / "settings.json")["model"]);
+}
+
+ModelStatus claude_status(std::string runtime, const std::optional<std::string>& current) {
+    const auto choice = current ? engine::normalize_model_choice(*current) : std::nullopt;
+    return {.runtime = std::move(runtime), .current = choice ? choice : current, .available = claude_models()};
+}
+
+ModelStatus status_from_reply(const std::string& runtime, const Json& reply) {
+    ModelStatus status{.runtime = runtime,
+                       .current = text_in(reply["current"]),
+                       .pending = text_in(reply["pending"]),
+                       .refused = text_in(reply["refused"])};
+    if (!status.current) status.current = text_in(reply["model"]);
+    if (const Json::Array* models = reply["available"].as_array())
+        for (const Json& model : *models)
+            if (const auto id = text_in(model["id"]))
+                status.available.push_back({*id, text_in(model["name"]).value_or(*id)});
+    if (runtime == "claude" && status.available.empty()) status.available = claude_models();
+    return status;
+}
+
+}  // namespace
+
+ModelStatus core_model_status(const Json& chosen, const Json& cache) {
+    ModelStatus status{.runtime = "kestrel"};
+    const auto model = text_in(chosen["model"]);
+    if (chosen["runtime"] == Json("codex") && model && engine::is_custom_model_id(*model)) {
+        status.current = model;
+        if (chosen["status"] == Json("pending")) status.pending = model;
+    }
+    struct Listed {
+        ModelChoice choice;
+        double priority;
+    };
+    std::vector<Listed> listed;
+    if (const Json::Array* models = cache["models"].as_array())
+        for (const Json& entry : *models) {
+            const auto slug = text_in(entry["slug"]);
+            if (entry["visibility"].text_or("list") != "list" || !slug || !engine::is_custom_model_id(*slug)) continue;
+            listed.push_back(
+                {{*slug, text_in(entry["display_name"]).value_or(*slug)}, entry["priority"].as_number().value_or(1e9)});
+        }
+    std::ranges::stable_sort(listed, {}, &Listed::priority);
+    for (const Listed& entry : listed)
+        if (std::ranges::find(status.available, entry.choice.id, &ModelChoice::id) == status.available.end())
+            status.available.push_back(entry.choice);
+    return status;
+}
+
+std::string engine_reply_error(const Json& reply, std::string_view last_line, std::string_view otherwise) {
+    if (const auto error = text_in(reply["error"])) return *error;
+    if (const auto detail = text_in(reply["detail"])) return *detail;
+    constexpr std::string_view prefix = "error: ";
+    return std::string(last_line.starts_with(prefix) ? last_line.substr(prefix.size()) : otherwise);
+}
+
+Result<ModelStatus> Models::ask(const std::string& agent, AccountRuntime runtime, std::vector<std::string> arguments,
+                                std::string_view otherwise, std::stop_token stop) {
+    const std::string name(facts_of(runtime).name);
+    arguments.insert(arguments.begin(), "model");
+    arguments.insert(arguments.end(), {"--agent", agent});
+    TRY(const platform::Command command, runtimes::agent_script(engine_, name, std::move(arguments), stop));
+    TRY(const platform::Output output, platform::run_with_timeout(engine_.host.children, engine_.host.clock, command,
+                                                                  std::chrono::seconds(60), std::move(stop)));
+    const std::string text = common::to_utf8(output.out) + common::to_utf8(output.error);
+    const Json reply = engine::printed_object(text, engine::Question::Object::last);
+    if (output.exit.success()) return status_from_reply(name, reply);
+    std::string_view last_line;
+    for (const std::string_view line : common::lines(text))
+        if (!common::trim(line).empty() && !line.starts_with('{')) last_line = line;
+    return fail(engine_reply_error(reply, last_line, otherwise));
+}
+
+ModelStatus Models::of_core(CoreRuntime shown) {
+    const auto workspace = engine_.workspace.resolve_workspace_cached();
+    ModelStatus status;
+    if (shown == CoreRuntime::codex) {
+        const auto home = engine_.workspace.core_config_dir_env(CoreRuntime::codex);
+        status = core_model_status(workspace ? platform::read_json(*workspace / "state/model-switch.json") : Json(),
+                                   home ? platform::read_json(home->second / "models_cache.json") : Json());
+    } else {
+        const bool is_at_work = engine_.preferences.core_runtime() == CoreRuntime::claude;
+        status = claude_status("kestrel", is_at_work && workspace ? current_(*workspace) : std::nullopt);
+    }
+    status.core_runtime = std::string(state::name_of(shown));
+    return status;
+}
+
+Result<ModelStatus> Models::model_status_for(const std::string& agent, AccountRuntime runtime,
+                                             const std::optional<std::string>& core_runtime, std::stop_token stop) {
+    if (runtime == AccountRuntime::kestrel) {
+        TRY(const AccountSlot slot, resolve_account_target(engine_, runtime, agent, core_runtime));
+        return of_core(slot.runtime);
+    }
+    CHECK(validate_account_label(agent));
+    TRY(ModelStatus status, ask(agent, runtime, {}, "The agent did not say which model it uses.", std::move(stop)));
+    if (runtime == AccountRuntime::claude && !status.current)
+        if (const auto home = store_.account_config_home({CoreRuntime::claude, agent}))
+            status.current = settings_model(*home);
+    return status;
+}
+
+Result<ModelStatus> Models::set_model(const std::string& agent, AccountRuntime runtime, const std::string& model,
+                                      std::stop_token stop) {
+    if (runtime == AccountRuntime::kestrel) {
+        CHECK(switch_core_(model, stop));
+        return model_status_for(agent, runtime, std::nullopt, std::move(stop));
+    }
+    CHECK(validate_account_label(agent));
+    const std::string name(common::trim(model));
+    bool is_name = !name.empty() && name.size() <= 200 && name.front() != '-';
+    for (std::string_view rest = name; is_name && !rest.empty();) {
+        const common::Character next = common::first_character(rest);
+        is_name = !common::is_blank(next.code) && !common::is_control(next.code);
+        rest.remove_prefix(next.size);
+    }
+    if (!is_name) return fail("That is not one of this agent's models.");
+    const bool is_claude = runtime == AccountRuntime::claude;
+    TRY(const ModelStatus status,
+        ask(agent, runtime,
+            is_claude ? std::vector<std::string>{name, "--confirm"} : std::vector<std::string>{"--set", name},
+            "The model was not changed.", stop));
+    return is_claude ? model_status_for(agent, runtime, std::nullopt, std::move(stop)) : status;
+}
+
+Result<ModelStatus> Models::worker_model_status(const std::string& worker) {
+    TRY(const Path core, core_folder_of_workers(engine_, store_));
+    if (!common::is_hex32(worker)) return fail("not a worker id");
+    const auto own = engine::read_worker_model(engine_.layout.workspace_dir(), worker);
+    return claude_status("worker", own ? own : settings_model(worker_folder(core, worker)));
+}
+
+Result<ModelStatus> Models::set_worker_model(const std::string& worker, const std::string& model,
+                                             std::stop_token stop) {
+    CHECK(core_folder_of_workers(engine_, store_));
+    if (std::ranges::find(engine::model_choices, model) == engine::model_choices.end())
+        return fail("That is not a model this worker can run on.");
+    CHECK(engine::set_worker_model(engine_, worker, model, std::move(stop)));
+    return worker_model_status(worker);
+}
+
+void Models::add_commands(commands::Table& table) {
+    table.add("agent_model_status", {"agentId", "runtime", "coreRuntime"},
+              [this](const std::string& agent, const std::string& name, const std::optional<std::string>& core_runtime,
+                     std::stop_token stop) -> Result<ModelStatus> {
+                  TRY(const AccountRuntime runtime, parse_account_runtime(name));
+                  return model_status_for(agent, runtime, core_runtime, std::move(stop));
+              });
+    table.add("agent_model_set", {"agentId", "runtime", "model"},
+              [this](const std::string& agent, const std::string& name, const std::string& model,
+                     std::stop_token stop) -> Result<ModelStatus> {
+                  TRY(const AccountRuntime runtime, parse_account_runtime(name));
+                  return set_model(agent, runtime, model, std::move(stop));
+              });
+    table.add("worker_model_status", {"workerId"},
+              [this](const std::string& worker) { return worker_model_status(worker); });
+    table.add("worker_model_set", {"workerId", "model"},
+              [this](const std::string& worker, const std::string& model, std::stop_token stop) {
+                  return set_worker_model(worker, model, std::move(stop));
+              });
+}
+
+}  // namespace accounts

@@ -1,0 +1,98 @@
+#include "accounts/worker_accounts.hpp"
+
+#include "common/digest.hpp"
+#include "common/text.hpp"
+#include "engine/engine.hpp"
+#include "engine/worker_pool.hpp"
+
+namespace accounts {
+
+using common::fail, common::Result;
+using state::CoreRuntime;
+using Path = std::filesystem::path;
+
+namespace {
+
+constexpr AccountSlot core_slot{CoreRuntime::claude};
+
+Path canonical(const Path& path) {
+    std::error_code error;
+    const Path found = std::filesystem::canonical(path, error);
+    return error ? path.lexically_normal() : found;
+}
+
+bool is_within(const Path& path, const Path& folder) {
+    const auto [end, ignored] = std::mismatch(folder.begin(), folder.end(), path.begin(), path.end());
+    return end == folder.end();
+}
+
+// The folder that the engine makes for a worker, if it is really that worker's.
+Result<Path> make_own_folder(engine::Engine& engine, const Path& core, const std::string& worker,
+                             std::stop_token stop) {
+    TRY(const auto output,
+        engine::run_worker_pool_script(engine, "worker_claude_folder.py",
+                                       {"ensure", engine.layout.engine_dir() / "kestrel", worker}, std::move(stop)));
+    std::string_view named;
+    const std::string text = output.value_or("");
+    for (const std::string_view line : common::lines(text))
+        if (!common::trim(line).empty()) named = common::trim(line);
+    std::error_code error;
+    if (named.empty() || !std::filesystem::is_directory(named, error))
+        return fail("This worker's own sign-in folder could not be made.");
+    const Path folder = canonical(named);
+    if (!is_within(folder, canonical(engine::worker_dir_path(core, worker))))
+        return fail("The engine named a folder that is not this worker's own, so nothing was changed.");
+    return folder;
+}
+
+}  // namespace
+
+Result<Path> core_folder_of_workers(engine::Engine& engine, const AccountStore& store) {
+    if (engine.preferences.read_runtime_core_path())
+        return fail("Workers belong to the external core; switch them there.");
+    return store.account_config_home(core_slot);
+}
+
+Path worker_folder(const Path& core, const std::string& worker) {
+    const Path own = engine::worker_dir_path(core, worker);
+    std::error_code error;
+    return std::filesystem::is_directory(own, error) ? own : core;
+}
+
+Result<WorkerAccounts::Status> WorkerAccounts::status(const std::string& worker) const {
+    TRY(const Path core, core_folder_of_workers(engine_, accounts_.store()));
+    if (!common::is_hex32(worker)) return fail("not a worker id");
+    const Path folder = worker_folder(core, worker);
+    return Status{claude_folder_account(folder), folder != core};
+}
+
+Result<std::vector<SavedAccountEntry>> WorkerAccounts::saved(const std::string& worker) const {
+    TRY(const Status now, status(worker));
+    return accounts_.store().read_saved_accounts(core_slot, now.account);
+}
+
+Result<std::string> WorkerAccounts::use(const std::string& worker, const std::string& id, bool even_if_limited,
+                                        std::stop_token stop) {
+    TRY(const Path core, core_folder_of_workers(engine_, accounts_.store()));
+    CHECK(validate_account_id(id));
+    const auto email = accounts_.store().account_index_email(core_slot, id);
+    if (email && claude_folder_account(core) == email)
+        return fail("The core is using that account. Pick a different one for this worker.");
+    if (!common::is_hex32(worker)) return fail("not a worker id");
+    TRY(const Path folder, make_own_folder(engine_, core, worker, stop));
+    TRY(const bool is_checked, accounts_.use_saved_core_account(folder, id, even_if_limited, stop));
+    CHECK(engine::pool_manage_retry_worker(engine_, worker, std::move(stop)));
+    return is_checked ? "Switched. This worker restarted to use it."
+                      : "Switched, but the sign-in could not be checked yet.";
+}
+
+void WorkerAccounts::add_commands(commands::Table& table) {
+    table.add("worker_account_status", {"workerId"}, [this](const std::string& worker) { return status(worker); });
+    table.add("worker_account_saved", {"workerId"}, [this](const std::string& worker) { return saved(worker); });
+    table.add(
+        "worker_account_use", {"workerId", "id", "evenIfLimited"},
+        [this](const std::string& worker, const std::string& id, const std::optional<bool>& even_if_limited,
+               std::stop_token stop) { return use(worker, id, even_if_limited.value_or(false), std::move(stop)); });
+}
+
+}  // namespace accounts
