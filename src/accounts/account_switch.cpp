@@ -50,7 +50,10 @@ Result<> AccountSwitch::sign_out(const AccountSlot& slot, std::stop_token stop) 
 
 Result<> AccountSwitch::remove_saved_account(const AccountSlot& slot, const std::string& id, std::stop_token stop) {
     TRY(const AccountStore::Lock lock, this->lock(stop));
-    return store_.remove_saved_account(lock, slot, id, claude_.sign_ins(), std::move(stop));
+    CHECK(store_.remove_saved_account(lock, slot, id, claude_.sign_ins(), std::move(stop)));
+    std::error_code ignored;
+    std::filesystem::remove_all(store_.account_slot_dir(slot) / (id + ".probe"), ignored);
+    return {};
 }
 
 Result<> AccountSwitch::keep(const AccountSlot& slot, Keep which, std::stop_token stop) {

@@ -121,7 +121,21 @@ Json ClaudeAccounts::account_record(const AccountSlot& slot, const std::string& 
     return email ? Json(Json::Object{{"emailAddress", *email}}) : Json();
 }
 
-// Tries the saved sign-in, and takes over the tokens that Claude Code renews meanwhile.
+// What Claude Code has left of a sign-in that it tried. As long as it is not saved it stays there.
+Result<> ClaudeAccounts::take_over_probed(const AccountSlot& slot, const std::string& id, Secret& sign_in,
+                                          std::stop_token stop) {
+    const Path folder = store_.account_slot_dir(slot) / (id + ".probe");
+    const Secret left(platform::read_file(folder / ".credentials.json").value_or(""));
+    if (left != sign_in && holds_claude_sign_in(left) && expiry_of(left) >= expiry_of(sign_in)) {
+        sign_in = left;
+        CHECK(sign_ins_.replace_saved_sign_in(AccountStore::saved_claude_account_prefix(slot) + id, left,
+                                              std::move(stop)));
+    }
+    std::error_code ignored;
+    std::filesystem::remove_all(folder, ignored);
+    return {};
+}
+
 Result<ProbeVerdict> ClaudeAccounts::probe(const AccountSlot& slot, Saved& saved, bool even_if_limited,
                                            std::stop_token stop) {
     const std::string to = "agent-account: switch to " + account_display_label(saved.email) + ": ";
@@ -137,18 +151,14 @@ Result<ProbeVerdict> ClaudeAccounts::probe(const AccountSlot& slot, Saved& saved
     }
     print_error(to + "probe with " + claude->native() + " in a folder of its own");
     const Json record = account_record(slot, saved.id, saved.email);
-    const auto probe = run_claude_probe(engine_, *claude, saved.sign_in, record, stop);
+    const Path folder = store_.account_slot_dir(slot) / (saved.id + ".probe");
+    const auto probe = run_claude_probe(engine_, *claude, folder, saved.sign_in, record, stop);
+    const common::TimeLimit limit(engine_.host.clock, 10s);  // also when the program is quitting
+    if (const auto kept = take_over_probed(slot, saved.id, saved.sign_in, limit.token()); !kept)
+        print_error(to + "the refreshed copy was not kept: " + kept.error().text);
     if (!probe) {
         print_error(to + "probe not run: " + probe.error().text);
         return ProbeVerdict::unknown;
-    }
-    if (probe->sign_in != saved.sign_in && holds_claude_sign_in(probe->sign_in)) {
-        saved.sign_in = probe->sign_in;
-        const common::TimeLimit limit(engine_.host.clock, 10s);  // also when the program is quitting
-        if (const auto kept = sign_ins_.replace_saved_sign_in(
-                AccountStore::saved_claude_account_prefix(slot) + saved.id, saved.sign_in, limit.token());
-            !kept)
-            print_error(to + "the refreshed copy was not kept: " + kept.error().text);
     }
     if (stop.stop_requested()) return was_stopped();
     const ProbeVerdict verdict = judge_probe_output(probe->answer, saved.email, probe->email);
@@ -172,6 +182,7 @@ Result<bool> ClaudeAccounts::use(const Lock& lock, const AccountSlot& slot, cons
     const std::string name = AccountStore::saved_claude_account_prefix(slot) + id;
     TRY(auto sign_in, sign_ins_.read_saved_sign_in(name, stop));
     if (!holds_claude_sign_in(sign_in)) return fail(std::string(sign_in_expired));
+    CHECK(take_over_probed(slot, id, *sign_in, stop));
     Saved saved{id, *std::move(sign_in), store_.account_index_email(slot, id), false};
 
     const Stopwatch owner_check(engine_.host.clock);

@@ -3,6 +3,9 @@
 // says whose it is. Both are replaced one after the other; as long as a copy of the old sign-in named ".before-use"
 // stands in the store, the name may be wrong, and only Claude Code's maker is believed.
 //
+// A saved sign-in is tried in a settings folder of its own, "<id>.probe" in the slot's, whose tokens are taken over
+// before it goes, by the next change if the program was killed.
+//
 // For AccountSwitch, which holds the account lock.
 
 #include <filesystem>
@@ -48,6 +51,8 @@ private:
     };
     common::Result<> refile(const Lock& lock, const AccountSlot& slot, const Saved& saved, const std::string& owner,
                             std::stop_token stop);
+    common::Result<> take_over_probed(const AccountSlot& slot, const std::string& id, common::Secret& sign_in,
+                                      std::stop_token stop);
     common::Result<ProbeVerdict> probe(const AccountSlot& slot, Saved& saved, bool even_if_limited,
                                        std::stop_token stop);
     common::Result<> put_in_use(const AccountSlot& slot, const Path& home, const Saved& saved, const Kept& before);

@@ -1,12 +1,10 @@
 #include "accounts/cli_probe.hpp"
 
 #include <fmt/format.h>
-#include <stdlib.h>
-
-#include <memory>
 
 #include "accounts/account_store.hpp"
 #include "accounts/cli_texts.hpp"
+#include "common/error_words.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "platform/files.hpp"
@@ -53,23 +51,6 @@ std::optional<ProbeAnswer> probe(engine::Engine& engine, const platform::Command
     return ProbeAnswer{all_output(*output), output->exit.success(), output->exit.code};
 }
 
-// Goes with all that the CLI has left in it.
-class ProbeFolder {
-public:
-    static Result<std::unique_ptr<ProbeFolder>> create(const Path& parent) {
-        std::string path = parent / "wyf-claude-probe-XXXXXX";
-        if (!::mkdtemp(path.data()))
-            return fail(fmt::format("could not make the probe folder ({})", platform::system_error_text(errno)));
-        return std::make_unique<ProbeFolder>(path);
-    }
-    explicit ProbeFolder(Path path) : path(std::move(path)) {}
-    ~ProbeFolder() {
-        std::error_code ignored;
-        std::filesystem::remove_all(path, ignored);
-    }
-    const Path path;
-};
-
 }  // namespace
 
 std::optional<ProbeAnswer> probe_codex_api_key(engine::Engine& engine, const Path& codex, const Path& codex_home,
@@ -81,22 +62,20 @@ std::optional<ProbeAnswer> probe_codex_api_key(engine::Engine& engine, const Pat
     return probe(engine, command, std::move(stop));
 }
 
-Result<ClaudeProbe> run_claude_probe(engine::Engine& engine, const Path& claude, const Secret& sign_in,
-                                     const Json& account, std::stop_token stop) {
-    TRY(const auto folder, ProbeFolder::create(engine.host.folders.temporary_dir()));
-    const Path& path = folder->path;
+Result<ClaudeProbe> run_claude_probe(engine::Engine& engine, const Path& claude, const Path& folder,
+                                     const Secret& sign_in, const Json& account, std::stop_token stop) {
     const Json settings = Json::Object{{"hasCompletedOnboarding", true}, {"oauthAccount", account}, {"theme", "dark"}};
-    CHECK(platform::write_file_atomic(path / ".credentials.json", sign_in.reveal()));
-    CHECK(platform::write_file_atomic(path / ".claude.json", common::write_json(settings)));
+    if (const auto made = platform::make_private_folder(folder); !made)
+        return fail("could not make the probe folder (" + common::error_words(made.error()) + ")");
+    CHECK(platform::write_file_atomic(folder / ".credentials.json", sign_in.reveal()));
+    CHECK(platform::write_file_atomic(folder / ".claude.json", common::write_json(settings)));
 
-    platform::Command command = claude_command(engine, claude, path, stop);
+    platform::Command command = claude_command(engine, claude, folder, stop);
     command.arguments = {"-p", "Reply with OK.", "--model", "haiku", "--max-turns", "1"};
-    command.folder = path;  // so that it reads nobody's project
+    command.folder = folder;  // so that it reads nobody's project
     auto answer = probe(engine, command, std::move(stop));
-
-    const auto left = platform::read_file(path / ".credentials.json");
-    const std::string* email = platform::read_json(path / ".claude.json")["oauthAccount"]["emailAddress"].as_text();
-    return ClaudeProbe{std::move(answer), email ? std::optional(*email) : std::nullopt, left ? Secret(*left) : sign_in};
+    const std::string* email = platform::read_json(folder / ".claude.json")["oauthAccount"]["emailAddress"].as_text();
+    return ClaudeProbe{std::move(answer), email ? std::optional(*email) : std::nullopt};
 }
 
 ProbeVerdict judge_probe_output(const std::optional<ProbeAnswer>& answer,

@@ -30,13 +30,12 @@ std::optional<ProbeAnswer> probe_codex_api_key(engine::Engine& engine, const std
 struct ClaudeProbe {
     std::optional<ProbeAnswer> answer;  // none when it gives none within 60 s
     std::optional<std::string> email;   // whose sign-in Claude Code takes it for
-    common::Secret sign_in;             // as Claude Code leaves it: with new tokens the old ones are spent
 };
-// Claude Code gets the sign-in and the record of its account in a settings folder of their own, which then goes. Fails
-// when that cannot be made.
+// Claude Code gets the sign-in and the record of its account in a new settings folder. That stays for the caller, who
+// looks whether the sign-in there has new tokens, for the old ones are spent then.
 common::Result<ClaudeProbe> run_claude_probe(engine::Engine& engine, const std::filesystem::path& claude,
-                                             const common::Secret& sign_in, const common::Json& account,
-                                             std::stop_token stop);
+                                             const std::filesystem::path& folder, const common::Secret& sign_in,
+                                             const common::Json& account, std::stop_token stop);
 
 enum class ProbeVerdict { usable, at_its_limit, not_usable, unknown };
 // A sign-in that turns out to be another person's is not usable. Either address may be unknown.

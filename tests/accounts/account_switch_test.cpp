@@ -146,6 +146,11 @@ TEST_F(AccountSwitchTest, AHalfDoneChangeCostsNobodyHisSignIn) {
         EXPECT_EQ(saved(core, ann), claude_sign_in("ann"));
     }
     EXPECT_EQ(saved(core, bob), claude_sign_in("bob new"));
+
+    // And killed while Claude Code answered with new tokens.
+    write(store.account_slot_dir(core) / (account_id(ann) + ".probe/.credentials.json"), claude_sign_in("ann new"));
+    EXPECT_EQ(use(core, account_id(ann)), "checked");
+    EXPECT_EQ(read(home / ".credentials.json"), claude_sign_in("ann new"));
     const auto list = accounts.list_saved_accounts(core, {});
     ASSERT_EQ(list.size(), 3u);  // the one that nobody could name is there, too
     EXPECT_EQ(list[0].label, "Unnamed account");

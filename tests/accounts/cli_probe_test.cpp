@@ -11,22 +11,17 @@ class CliProbe : public engine::EngineTest {};
 
 TEST_F(CliProbe, ClaudeCodeAnswersWithTheSavedSignInAlone) {
     host.environment.set("ANTHROPIC_API_KEY", "another");
-    host.environment.set("TMPDIR", folder / "tmp");
-    std::filesystem::create_directories(folder / "tmp");
     write_program(folder / "claude", R"sh(
         cd "$CLAUDE_CONFIG_DIR"
         echo "$* ${ANTHROPIC_API_KEY-no key} $(stat -c %a . .credentials.json | paste -sd ' ') $(cat .credentials.json)"
-        echo renewed >.credentials.json
         echo "resets 3pm." >&2
         exit 1)sh");
     const Json account = Json::Object{{"emailAddress", "ann@example.org"}};
-    const auto probe = run_claude_probe(engine, folder / "claude", Secret("saved"), account, {});
+    const auto probe = run_claude_probe(engine, folder / "claude", folder / "new", Secret("saved"), account, {});
     ASSERT_TRUE(probe && probe->answer);
     EXPECT_EQ(probe->answer->output,
               "-p Reply with OK. --model haiku --max-turns 1 no key 700 600 saved\n\nresets 3pm.\n");
     EXPECT_EQ(probe->email, "ann@example.org");
-    EXPECT_EQ(probe->sign_in.reveal(), "renewed\n");
-    EXPECT_TRUE(std::filesystem::is_empty(folder / "tmp"));
 }
 
 TEST_F(CliProbe, JudgesTheAnswer) {
