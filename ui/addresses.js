@@ -1,4 +1,4 @@
-// Finds web addresses in a terminal, for Ctrl+click. What comes through tmux has rows but no lines: an address that
+// Finds web addresses in a terminal, for clicks. What comes through tmux has rows but no lines: an address that
 // fills its row goes on in the next.
 
 const address = /https?:\/\/[^\s"'<>│]*[^\s"'<>│.,:;!?)\]}]/g;
@@ -6,11 +6,14 @@ const otherHalf = "\0"; // of a wide character
 
 export class AddressFinder {
   #terminal;
-  #open;
+  #activate;
+  #hint;
 
-  constructor(terminal, open) {
+  // `activate` gets the click and the address.
+  constructor(terminal, activate, hint) {
     this.#terminal = terminal;
-    this.#open = open;
+    this.#activate = activate;
+    this.#hint = hint;
   }
 
   // The terminal counts rows and columns from 1 here, but from 0 in its buffer.
@@ -26,8 +29,8 @@ export class AddressFinder {
     const links = [...rows.join("").matchAll(address)].map(({ 0: text, index }) => ({
       text: text.replaceAll(otherHalf, ""),
       range: { start: place(index), end: place(index + text.length - 1) },
-      activate: (event, url) => event.ctrlKey && this.#open(url),
-      hover: () => (element.title = "Ctrl+click opens this address"),
+      activate: this.#activate,
+      hover: () => (element.title = this.#hint),
       leave: () => element.removeAttribute("title"),
     }));
     report(links);

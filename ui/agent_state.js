@@ -42,12 +42,13 @@ function describeTime(seconds) {
 function describeRefusal(code, status) {
   const [title, advice] = refusals[code] ?? ["Your agent can't start", `The reason given is “${code}”.`];
   const isMissing = code === "missing-claude" || code === "missing-codex";
+  const isSignedOut = code.endsWith("-not-authed");
   const name = names[status.core_runtime];
   return {
     title: title.replace("NAME", name),
     advice: advice.replace("NAME", name),
     detail: status.core_refusal_detail?.replace("start-cli: refusing to launch: ", ""),
-    action: isMissing ? "set up again" : "start again",
+    action: isMissing ? "set up again" : isSignedOut ? "sign in" : "start again",
     runtime: isMissing ? status.core_runtime : undefined,
   };
 }
@@ -67,7 +68,7 @@ function describeRunning(status) {
     title: status.core_idle ? "Your agent is waiting for you" : "Your agent is running",
     advice: refusal ? `It was not restarted. ${refusal.title}. ${refusal.advice}` : signIn || status.core_step,
     detail: refusal?.detail,
-    action: isSignedOut && status.core_runtime === "claude" ? "sign in" : undefined,
+    action: isSignedOut ? "sign in" : undefined,
   };
 }
 

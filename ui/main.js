@@ -5,6 +5,7 @@ import { describeAgent, listFacts } from "./agent_state.js";
 import { ask } from "./elements.js";
 import { startFrame } from "./frame.js";
 import { showRecordingBar } from "./recording_bar.js";
+import { signIn } from "./sign_in.js";
 import { AgentTerminal } from "./terminal.js";
 
 const element = (id) => document.getElementById(id);
@@ -25,7 +26,7 @@ const actions = {
   "set up again": ["Try again", setUp],
   start: ["Start it", start],
   "start again": ["Try again", start],
-  "sign in": ["Show the sign-in", () => wyf.invoke("core_send_login").then(() => terminal.focus())],
+  "sign in": ["Sign in", openSignIn],
 };
 
 async function setUp() {
@@ -38,6 +39,11 @@ async function setUp() {
 async function start() {
   await wyf.invoke("retry_engine_start", { reason: "asked for in the window" });
   last.running = performance.now();
+}
+
+async function openSignIn() {
+  const runtime = await wyf.invoke("get_core_runtime");
+  signIn(runtime).then((isSignedIn) => isSignedIn && (location.hash = "#/"));
 }
 
 async function restart({ target }) {

@@ -114,7 +114,7 @@ TEST_F(OwnPage, HasWordsForEveryRefusalAndTriesAgain) {
             emit("core-no-agent");
             const std::string words = words_with(detail);
             EXPECT_FALSE(words.contains(*reason)) << words;
-            EXPECT_TRUE(words.contains("Try again")) << words;
+            EXPECT_TRUE(words.contains(reason->ends_with("not-authed") ? "Sign in" : "Try again")) << words;
 
             if (!reason->starts_with("missing-c")) continue;
             press("Try again");
@@ -132,7 +132,7 @@ TEST_F(OwnPage, SaysNothingUntrueOfTheAgent) {
     } const cases[] = {
         {"gateway_state", "connected", "Your agent is running", "Messages"},  // perhaps to nobody
         {"gateway_state", "reconnecting", "Messages\nreconnecting", "Sign in"},
-        {"claude_authed", false, "unless it has an API key", "Sign in"},
+        {"claude_authed", false, "unless it has an API key", "Signed in"},
         {"core_kind", "external", "Your agent is running", "signed out"},
     };
     Json::Object status = *running.as_object();
@@ -216,12 +216,12 @@ TEST_F(OwnPage, KeepsItsSettingsUsableWhateverTheProgramDoes) {
     words_with("Codex is out of stock");
     change_to_codex({{"status", "needs_sign_in"}});
     words_with("Codex is signed out");
-    press("Restart and sign in");
-    EXPECT_EQ(answer("set_core_runtime")["runtime"], Json("codex"));
-    take("core_restart").answer(common::fail("the disk is full"));
-    EXPECT_EQ(answer("set_core_runtime")["runtime"], Json("claude"));
-    words_with("the disk is full");
-    change_to_codex({{"status", "switched"}});
+    press("Sign in");
+    EXPECT_EQ(answer("core_login_start")["coreRuntime"], Json("codex"));
+    emit("core-login-result", Json::Object{{"runtime", "codex"}, {"outcome", "completed"}});
+    answer("core_switch_runtime", Json::Object{{"status", "switched"}});
+    EXPECT_EQ(calls_["restart_core"], 0) << "the change has done it";
+    press("Coding assistant");
     words_with("Your agent works with Codex now.");
     press("Haiku");
     EXPECT_EQ(answer("model_switch", "Saved for later.")["alias"], Json("haiku"));
@@ -231,6 +231,32 @@ TEST_F(OwnPage, KeepsItsSettingsUsableWhateverTheProgramDoes) {
     words_with("You run your agent yourself");
     emit("key", Json::Object{{"key", "Escape"}});
     words_with("Ctrl+F6");
+}
+
+TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
+    answers_["get_core_runtime"] = "claude";
+    answers_["console_status"] = Json::Object{
+        {"core_running", false}, {"core_runtime", "claude"}, {"core_refusal_reason", "claude-not-authed"}};
+    open_page();
+    for (const bool is_first : {true, false}) {
+        words_with("Claude Code is signed out");
+        press("Sign in");
+        const Call start = take("core_login_start");
+        EXPECT_EQ(start.arguments["coreRuntime"], Json("claude"));
+        start.channel(*start.arguments["onOutput"].as_text())->send_bytes("\x1b[6n", {});
+        EXPECT_TRUE(answer("core_login_write")["data"].as_text());
+        Json::Object result{{"runtime", "claude"}, {"outcome", is_first ? "failed" : "completed"}};
+        if (is_first) result.append("reason", "the cat sat on the keys");
+        emit("core-login-result", result);
+        answer("core_login_end");
+        if (is_first) {
+            words_with("You are not signed in: the cat sat on the keys.");
+            emit("key", Json::Object{{"key", "Escape"}});
+        }
+    }
+    answer("retry_engine_start");
+    answer("restart_core");
+    words_with("Claude Code is signed out", "Your agent's account");
 }
 
 TEST_F(OwnPage, TellsHowTheComputerIsAndCopiesIt) {

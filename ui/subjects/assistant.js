@@ -1,4 +1,5 @@
 import { ask, choice, field, group, note, when } from "../elements.js";
+import { signIn } from "../sign_in.js";
 
 const names = { claude: "Claude Code", codex: "Codex" };
 const models = { default: "Claude Code's own choice", opus: "Opus", sonnet: "Sonnet", haiku: "Haiku", fable: "Fable" };
@@ -23,22 +24,6 @@ export const events = {
   "core-runtime-switch": ({ phase, runtime }) => tellPhase?.(phases[phase].replace("NAME", names[runtime])),
 };
 
-// Only as the agent can it show its sign-in.
-async function restartSignedOut(runtime, tell) {
-  const name = names[runtime];
-  const text = `Nothing was restarted. ${name} asks for your sign-in as your agent, which would stop what it is doing.`;
-  if (!(await ask(`${name} is signed out`, text, "Restart and sign in", "Not now"))) return false;
-  const before = await wyf.invoke("get_core_runtime");
-  await wyf.invoke("set_core_runtime", { runtime });
-  tell({ words: phases.restarting });
-  try {
-    await wyf.invoke("core_restart", { reason: "a sign-in to another coding assistant" });
-  } catch (problem) {
-    await wyf.invoke("set_core_runtime", { runtime: before });
-    throw problem;
-  }
-}
-
 async function change(runtime, agent, tell) {
   if (!agent?.core_running) {
     await wyf.invoke("set_core_runtime", { runtime });
@@ -50,10 +35,13 @@ async function change(runtime, agent, tell) {
   tellPhase = (words) => tell({ words });
   tellPhase(`Checking your sign-in to ${name}…`);
   try {
-    const { status, error } = await wyf.invoke("core_switch_runtime", { target: runtime });
-    if (error) throw error;
-    if (status === "needs_sign_in") return await restartSignedOut(runtime, tell);
-    return `Your agent works with ${name} now.`;
+    for (;;) {
+      const { status, error } = await wyf.invoke("core_switch_runtime", { target: runtime });
+      if (error) throw error;
+      if (status !== "needs_sign_in") return `Your agent works with ${name} now.`;
+      const text = "Your agent can change to it once you have signed in.";
+      if (!(await ask(`${name} is signed out`, text, "Sign in", "Not now")) || !(await signIn(runtime))) return false;
+    }
   } finally {
     tellPhase = undefined;
   }

@@ -1,0 +1,174 @@
+// A terminal in the page: draws what a program writes, and hands on what is typed.
+
+import { AddressFinder } from "./addresses.js";
+import { ClipboardAddon } from "./modules/addon-clipboard.mjs";
+import { FitAddon } from "./modules/addon-fit.mjs";
+import { Unicode11Addon } from "./modules/addon-unicode11.mjs";
+import { WebglAddon } from "./modules/addon-webgl.mjs";
+import { Terminal } from "./modules/xterm.mjs";
+
+const isDark = matchMedia("(prefers-color-scheme: dark)");
+
+const darkTheme = {
+  background: "#191919",
+  foreground: "#ebe9e4",
+  cursor: "#8cc9b6",
+  selectionBackground: "#8cc9b655",
+  black: "#2c2b29",
+  red: "#f0806e",
+  green: "#7fc99a",
+  yellow: "#e5c07b",
+  blue: "#7fb2f0",
+  magenta: "#d39be8",
+  cyan: "#6fcfd0",
+  white: "#d6d3cc",
+  brightBlack: "#8a877f",
+  brightRed: "#ff9d8c",
+  brightGreen: "#9fe0b4",
+  brightYellow: "#f3d795",
+  brightBlue: "#a3cafb",
+  brightMagenta: "#e6b8f5",
+  brightCyan: "#95e4e4",
+  brightWhite: "#ffffff",
+};
+const lightTheme = {
+  background: "#ffffff",
+  foreground: "#24231f",
+  cursor: "#2f6f5e",
+  selectionBackground: "#2f6f5e44",
+  black: "#24231f",
+  red: "#b5392a",
+  green: "#2b7a3f",
+  yellow: "#8a6100",
+  blue: "#2561b0",
+  magenta: "#8a3fa0",
+  cyan: "#0f737a",
+  white: "#e2e0da",
+  brightBlack: "#6b6860",
+  brightRed: "#c9402f",
+  brightGreen: "#2f8746",
+  brightYellow: "#996c00",
+  brightBlue: "#2f6fc4",
+  brightMagenta: "#9a4ab1",
+  brightCyan: "#147f86",
+  brightWhite: "#f6f5f2",
+};
+
+export class PageTerminal {
+  #terminal;
+  #fit = new FitAddon();
+  #pageKeys;
+
+  // `write` gets what is typed, `resize` the new { rows, cols }; what goes wrong there is told to `showProblem`. An address
+  // opens with Ctrl+click, or with a click where `opensByClick`. `pageKeys` are those that the page takes.
+  constructor(element, { write, resize, showProblem, opensByClick = false, pageKeys, ...options }) {
+    const open = (url) => wyf.invoke("plugin:opener|open_url", { url }).catch(showProblem);
+    const activate = (event, url) => (opensByClick || event.ctrlKey) && open(url);
+    const terminal = (this.#terminal = new Terminal({
+      allowProposedApi: true, // for the widths of characters
+      drawBoldTextInBrightColors: false,
+      fontFamily: "monospace",
+      fontSize: 14,
+      linkHandler: { activate }, // for those that a program marks itself
+      minimumContrastRatio: 4.5, // it may take our page for a dark one
+      theme: isDark.matches ? darkTheme : lightTheme,
+      ...options,
+    }));
+    this.#pageKeys = pageKeys;
+    terminal.loadAddon(this.#fit);
+    terminal.loadAddon(new Unicode11Addon());
+    terminal.unicode.activeVersion = "11"; // as wide as tmux takes them
+    terminal.loadAddon(new ClipboardAddon(undefined, { writeText: (_, text) => this.#copy(text), readText: () => "" }));
+    terminal.registerLinkProvider(
+      new AddressFinder(terminal, activate, opensByClick ? "Opens in your browser" : "Ctrl+click opens this address"),
+    );
+    terminal.attachCustomKeyEventHandler((event) => this.#isForProgram(event));
+    terminal.onData((data) => write(data).catch(showProblem));
+    terminal.onResize((size) => resize(size).catch(showProblem));
+    terminal.open(element);
+    this.#takeTyping(element);
+    this.#drawFast();
+
+    this.#fit.fit();
+    new ResizeObserver(() => element.clientHeight > 0 && this.#fit.fit()).observe(element);
+    isDark.addEventListener("change", () => (terminal.options.theme = isDark.matches ? darkTheme : lightTheme));
+    // A right click is the program's, too.
+    element.addEventListener("contextmenu", (event) => {
+      if (terminal.modes.mouseTrackingMode !== "none" && !event.shiftKey) event.preventDefault();
+    });
+  }
+
+  focus() {
+    this.#terminal.focus();
+  }
+
+  // What a call that starts a program for this terminal needs. It begins empty.
+  begin() {
+    const terminal = this.#terminal;
+    terminal.write("\x1bc"); // forgets what the last one has set
+    const show = (bytes) => new Promise((resolve) => terminal.write(Uint8Array.from(bytes), resolve));
+    return { onOutput: new wyf.Channel(show), rows: terminal.rows, cols: terminal.cols };
+  }
+
+  write(text) {
+    this.#terminal.write(text);
+  }
+
+  // The keyboard and the mouse write into a hidden text field, from which the terminal reads.
+  #takeTyping(element) {
+    const field = this.#terminal.textarea;
+    field.style.whiteSpace = "pre"; // else a selection loses its lines
+    // What it still holds would be typed again with the next accent.
+    element.addEventListener("keydown", (event) => event.isComposing || (field.value = ""), true);
+    // A middle click pastes what is selected, though the event of it tells of the clipboard.
+    element.addEventListener("paste", (event) => event.stopPropagation(), true);
+    field.addEventListener("beforeinput", (event) => {
+      if (event.inputType !== "insertFromPaste") return;
+      event.preventDefault();
+      this.#terminal.paste(event.data);
+    });
+  }
+
+  #drawFast() {
+    try {
+      const graphics = new WebglAddon();
+      graphics.onContextLoss(() => graphics.dispose()); // then it draws without
+      this.#terminal.loadAddon(graphics);
+    } catch {
+      // This computer has no WebGL.
+    }
+  }
+
+  #isForProgram(event) {
+    const modifiers = ["Ctrl", "Alt", "Shift", "Meta"].filter((name) => event[`${name.toLowerCase()}Key`]);
+    const key = [...modifiers, event.key.toLowerCase()].join("+");
+    if (this.#pageKeys.includes(key)) return false;
+    const actions = {
+      "Ctrl+c": this.#terminal.hasSelection() && (() => this.#copySelection()),
+      "Ctrl+Shift+c": () => this.#copySelection(),
+      "Ctrl+Shift+v": () => this.#paste(),
+    };
+    const action = actions[key];
+    if (!action) return true;
+    event.preventDefault();
+    if (event.type === "keydown") action();
+    return false;
+  }
+
+  // For Ctrl+V, and for a middle click.
+  #copy(text) {
+    wyf.invoke("plugin:clipboard-manager|write_text", { text });
+    this.#terminal.textarea.value = text;
+    this.#terminal.textarea.select();
+  }
+
+  #copySelection() {
+    if (!this.#terminal.hasSelection()) return;
+    this.#copy(this.#terminal.getSelection());
+    this.#terminal.clearSelection(); // so that the next Ctrl+C reaches the program
+  }
+
+  async #paste() {
+    this.#terminal.paste(await wyf.invoke("plugin:clipboard-manager|read_text"));
+  }
+}

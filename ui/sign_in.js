@@ -1,0 +1,57 @@
+// Signs a coding assistant in for the agent. It does that itself, in a terminal that subjects/accounts.js shows.
+
+import { PageTerminal } from "./page_terminal.js";
+
+export const signingIn = {}; // the `runtime` while its terminal is open, and the `problem` of the last time
+let tell = () => {}; // whoever waits for the end
+
+const showChange = () => document.dispatchEvent(new CustomEvent("acted", { detail: {} }));
+
+function end(isSignedIn, problem) {
+  Object.assign(signingIn, { runtime: undefined, problem });
+  tell(isSignedIn);
+  wyf.invoke("core_login_end").catch(() => {});
+  showChange();
+}
+
+// Opens the terminal, and comes back with whether the person has signed in there.
+export function signIn(runtime) {
+  tell(false);
+  Object.assign(signingIn, { runtime, problem: undefined });
+  location.hash = "#/accounts";
+  showChange();
+  return new Promise((resolve) => (tell = resolve));
+}
+
+// Who comes back from the browser later finds his agent restarted all the same.
+export const closeSignIn = () => end(false);
+
+export function openTerminal(element) {
+  if (!element) return; // it is closed
+  const terminal = new PageTerminal(element, {
+    write: (data) => wyf.invoke("core_login_write", { data }),
+    resize: ({ rows, cols }) => wyf.invoke("core_login_resize", { rows, cols }),
+    showProblem: () => {}, // it has ended, and says so
+    opensByClick: true,
+    pageKeys: ["tab", "Shift+tab", "escape"], // nothing here needs them, and they lead out
+  });
+  const start = () => {
+    if (!element.isConnected) return removeEventListener("wyf-reconnected", start);
+    const options = { ...terminal.begin(), coreRuntime: signingIn.runtime };
+    wyf.invoke("core_login_start", options).catch((problem) => end(false, String(problem)));
+  };
+  addEventListener("wyf-reconnected", start); // the output stopped with the old connection
+  start();
+  terminal.focus();
+}
+
+// What the program tells at the end. It restarts the agent itself when nobody sees the terminal.
+export async function finishSignIn({ runtime, outcome, reason }) {
+  if (runtime !== signingIn.runtime) return;
+  const isSignedIn = outcome === "completed";
+  end(isSignedIn, isSignedIn ? undefined : `You are not signed in: ${reason}.`);
+  if (!isSignedIn || (await wyf.invoke("get_core_runtime")) !== runtime) return;
+  await wyf.invoke("retry_engine_start", { reason: "signed in" });
+  await wyf.invoke("restart_core");
+  showChange();
+}
