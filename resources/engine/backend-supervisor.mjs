@@ -1,7 +1,7 @@
 // What the engine's services are and how they do. The sidecar supervisor publishes it, and starts again what has died.
 
 import { execFile } from "node:child_process";
-import { renameSync, writeFileSync } from "node:fs";
+import { readFileSync, renameSync, statSync, writeFileSync } from "node:fs";
 import { hostname } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -37,7 +37,7 @@ export function replaceFile(path, text) {
     }
 }
 
-// What the control script says of each service, [{ id, name, pid, status }], and what the core does.
+// What the control script says of each service, [{ id, name, pid, status }], and what the core does on which terminal.
 export async function probeServices() {
     const lines = (await runScript("kestrel-ctl.sh", "status")).split("\n");
     const status = Object.fromEntries(lines.map((line) => line.split("=")));
@@ -45,7 +45,20 @@ export async function probeServices() {
         const pid = Number(status[`${id}_pid`]) || null;
         return { id, name, pid, status: pid ? "running" : "stopped" };
     });
-    return { services, activity: status.core_activity };
+    return { services, activity: status.core_activity, terminal: status.core_terminal };
+}
+
+// As long as this is the same, all is as it was found. Null where a change might not be seen from now on.
+export function signsOf({ services, terminal }) {
+    try {
+        const { mtimeMs } = statSync(terminal);
+        // Of several times when a terminal was written to, the system notes the first in each eight seconds.
+        if (Math.floor(mtimeMs / 8000) >= Math.floor(Date.now() / 8000)) return null;
+        const commands = services.map(({ pid }) => readFileSync(`/proc/${pid}/cmdline`, "utf8"));
+        return commands.includes("") ? null : JSON.stringify([terminal, mtimeMs, services]);
+    } catch {
+        return null; // one does not run
+    }
 }
 
 export function coreDocument(activity, now) {

@@ -1,7 +1,7 @@
 # Where the engine's things lie, and how its parts are started and ended. The engine's scripts source this.
 
 set -uo pipefail
-engine=$(cd "$(dirname "${BASH_SOURCE[0]}")" && pwd)
+engine=$(cd "${BASH_SOURCE[0]%/*}" && pwd)
 data=${KESTREL_APP_SUPPORT:-${XDG_DATA_HOME:-~/.local/share}/tessel.wyf.app}
 workspace=${KESTREL_WORKSPACE_DIR:-$data/workspace}
 run=$data/run
@@ -13,7 +13,9 @@ gateway=("$run/gateway.pid" "$engine/kestrel/src/remote-gateway-bridge.py")
 watcher=("$workspace/state/watch-tasks-stream.pid" "$engine/kestrel/src/task_watcher.py")
 # Else Codex copies itself into its settings folder, and leaves a server and an updater behind.
 codex_alone=(--disable daemon_auto_start --disable in_app_updates)
-mkdir -p "$run" "$data/workspace/state" "$workspace"/{state/cores,logs,tasks,results}
+for folder in "$run" "$data/workspace/state" "$workspace"/{state/cores,logs,tasks,results}; do
+    [[ -d $folder ]] || mkdir -p "$folder"
+done
 if (LC_ALL=C && ((${#run} > 97))); then # too long a path for a socket
     own_socket=$("$engine/kestrel/scripts/kestrel-config.sh" tmux-socket) && socket=${KESTREL_TMUX_SOCKET:-$own_socket} ||
         socket=/dev/null
@@ -41,13 +43,14 @@ start_daemon() { # name of its log, program, arguments ...
 }
 
 command_line() { # process id; empty when it is gone
-    tr '\0' ' ' 2>/dev/null <"/proc/$1/cmdline"
-}
+    local words
+    mapfile -td '' words <"/proc/$1/cmdline" && echo "${words[*]}"
+} 2>/dev/null
 
 # The process that a pid file names, as long as it is still the program that wrote the file.
 running() { # pid file, text of its command line
-    local pid
-    pid=$(cat "$1" 2>/dev/null) && [[ $pid && $(command_line "$pid") == *"$2"* ]] && echo "$pid"
+    local pid words
+    read -r pid <"$1" && mapfile -td '' words <"/proc/$pid/cmdline" && [[ ${words[*]} == *"$2"* ]] && echo "$pid"
 } 2>/dev/null
 
 end_process() { # process id; it may ignore a request, but not for ever
@@ -69,7 +72,8 @@ start_supervisor() {
 }
 
 start_gateway() {
-    running "${gateway[@]}" >/dev/null && return
+    local pid
+    pid=$(running "${gateway[@]}") && kill -USR1 "$pid" && return # it tells anew how it is
     start_daemon gateway "$python" "${gateway[1]}"
     for _ in {1..100}; do
         running "${gateway[@]}" >/dev/null && return
@@ -84,11 +88,20 @@ start_watcher() {
     running "${watcher[@]}" >/dev/null || start_daemon watcher "$python" "${watcher[1]}"
 }
 
-# The user's own tmux settings are not for the core. A server holds the output of whoever asks it, and one that hangs does
-# not let go of it: whoever reads the answer has a limit, too. Exit code 124: there was none.
+# The user's own tmux settings are not for the core. A server that hangs does not let go of the output of whoever asks it,
+# so the reader has the limit. Exit code 124: there was no answer.
 on_tmux() {
-    timeout -k 1 10 "$engine/bin/tmux" -u -f /dev/null -S "$socket" "$@" </dev/null | timeout 10 cat
-    return "${PIPESTATUS[0]}"
+    local answer descriptor client
+    exec {descriptor}< <(
+        program=tmux name=$engine/bin/tmux
+        source "$engine/bin/machine-program.sh" -u -f /dev/null -S "$socket" "$@" </dev/null
+    )
+    client=$!
+    IFS= read -rd '' -t 10 -u "$descriptor" answer
+    (($? > 128)) && kill -KILL "$client" && return 124
+    exec {descriptor}<&-
+    printf %s "$answer"
+    wait "$client"
 }
 
 tmux_hangs() {
@@ -119,18 +132,21 @@ core_pid() { # none when no core runs
 
 # What it does, as its screen tells: "busy", also while tmux does not answer, "asking" or "idle". While a draft stands in
 # its input, Claude Code shows only for how long it has been at work.
-core_activity() {
+core_activity() { # the screen, where it is known
     local screen
-    screen=$(on_tmux capture-pane -p -t "=$session:" 2>/dev/null)
-    if (($? == 124)) || shows '(^|\(|· |• ) *esc to interrupt|^[^ [:alnum:]]+ .*… \([0-9]+[hms]'; then
+    screen=${1-$(on_tmux capture-pane -p -t "=$session:" 2>/dev/null)}
+    if (($? == 124)) || shows $'(\n|\\(|· |• ) *esc to interrupt|\n[^ \n[:alnum:]]+ [^\n]*… \\([0-9]+[hms]'; then
         echo busy
-    elif shows '^ *(❯|›) [0-9]\. ' && shows '(enter|esc) to (confirm|select|continue|cancel)'; then
+    elif shows $'\n *(❯|›) [0-9]\\. ' && shows '(enter|esc) to (confirm|select|continue|cancel)'; then
         echo asking
     else
         echo idle
     fi
 }
-shows() { LC_ALL=C grep -Eiq "$1" <<<"$screen"; }
+shows() {
+    local LC_ALL=C
+    [[ $'\n'${screen,,} =~ $1 ]]
+}
 
 stop_core() {
     local pid

@@ -8,7 +8,8 @@
 #   start-services   the gateway and the task watcher, where there is none
 #   stop             ends everything that the launcher starts
 
-source "$(dirname "$0")/engine.sh"
+[[ $0 == */* ]] && here=${0%/*} || here=.
+source "$here/engine.sh"
 
 # Whoever starts or ends the core holds the launch lock. The program tells us when it holds the lock for us.
 take_launch_lock() {
@@ -24,43 +25,36 @@ stop_daemon() { # pid file, text of its command line
     pid=$(running "$@") && end_process "$pid"
 }
 
-# The gateway writes its status anew when it is asked to, unless it hangs.
-refresh_gateway_status() { # process id, file
-    local before
-    before=$(stat -c %.9Y "$2" 2>/dev/null)
-    kill -USR1 "$1"
-    for _ in {1..50}; do
-        [[ $(stat -c %.9Y "$2" 2>/dev/null) == "$before" ]] || return
-        sleep 0.02
-    done
-}
-
-print_gateway_status() { # process id, file
-    local age
+print_gateway_status() { # its process
+    local status age
     if [[ -z $1 ]]; then
         echo "gateway_state=stopped"
         return
     fi
-    refresh_gateway_status "$1" "$2"
-    if [[ ! $(cat "$2" 2>/dev/null) =~ \"state\":\ \"([a-z_]+)\" ]]; then
+    read -r status 2>/dev/null <"$run/gateway-status.json"
+    if [[ ! ${status-} =~ \"state\":\ \"([a-z_]+)\".*\"written_at\":\ ([0-9]+) ]]; then
         echo "gateway_state=unknown"
         return
     fi
-    age=$(($(date +%s) - $(stat -c %Y "$2")))
+    age=$((EPOCHSECONDS - BASH_REMATCH[2]))
     ((age > 900)) && echo "gateway_state=stale" || echo "gateway_state=${BASH_REMATCH[1]}"
     echo "gateway_age=$age"
 }
 
+# It is asked many times a minute, so it starts next to nothing.
 print_status() {
-    local core gateway_pid
-    core=$(core_pid)
+    local look core terminal gateway_pid
+    look=$(on_tmux display-message -p -t "=$session:" '#{?pane_dead,,#{pane_pid} #{pane_tty}}' \; \
+        capture-pane -p -t "=$session:" 2>/dev/null)
+    read -r core terminal <<<"$look"
     gateway_pid=$(running "${gateway[@]}")
     [[ $core ]] && running "${supervisor[@]}" >/dev/null && echo "availability=online" || echo "availability=offline"
     echo "core_pid=$core"
-    [[ -z $core ]] || echo "core_activity=$(core_activity)"
+    [[ -z $core ]] || echo "core_terminal=$terminal"
+    [[ -z $core ]] || echo "core_activity=$(core_activity "$look")"
     echo "gateway_pid=$gateway_pid"
     echo "watcher_pid=$(running "${watcher[@]}")"
-    print_gateway_status "$gateway_pid" "$run/gateway-status.json"
+    print_gateway_status "$gateway_pid"
 }
 
 case ${1-} in

@@ -15,6 +15,7 @@ import {
     replaceFile,
     runScript,
     servicesDocument,
+    signsOf,
     supervisorDocument,
 } from "./backend-supervisor.mjs";
 
@@ -91,12 +92,15 @@ function lastStart() {
     return Math.max(...times);
 }
 
-let services = [];
+let found = { services: [] };
+let knownSigns = null;
 
 async function watchServices() {
     const seen = lastStart();
-    const found = await probeServices();
-    services = found.services;
+    const signs = signsOf(found);
+    if (!signs || signs !== knownSigns) found = await probeServices();
+    knownSigns = signs;
+    const { services } = found;
     beat();
     beatForCore(services.find(({ id }) => id === "core").pid);
     replaceFile(join(state, "services-status.json"), JSON.stringify(servicesDocument(services, Date.now())));
@@ -128,7 +132,7 @@ function removeClearedQuestions() {
 }
 
 function beat() {
-    const document = supervisorDocument(services, Date.now(), signedIn);
+    const document = supervisorDocument(found.services, Date.now(), signedIn);
     replaceFile(join(state, "supervisor-status.json"), JSON.stringify(document));
 }
 

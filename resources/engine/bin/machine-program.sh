@@ -5,7 +5,7 @@ IFS=: read -ra folders <<<"$PATH:/usr/local/bin:/usr/bin:/bin"
 for folder in "${folders[@]}"; do
     candidate=$folder/$program
     if [[ -f $candidate && -x $candidate ]] && LC_ALL=C read -rN4 magic 2>/dev/null <"$candidate" && [[ $magic == $'\x7fELF' ]]; then
-        exec -a "$0" "$candidate" "$@"
+        exec -a "${name-$0}" "$candidate" "$@"
     fi
 done
 echo "$program is not installed on this machine" >&2

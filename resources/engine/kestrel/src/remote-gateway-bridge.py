@@ -280,7 +280,8 @@ def main():
             for lane, file in [*files.items(), (chosen, data_dir() / "run/gateway-status.json")]:
                 relay = relays.served.get(lane)
                 status = {**relays.status(relay), "server": relay and server_of(relay)}
-                write_private(file, json.dumps({**status, "api_port": port, "dashboard_port": dashboard_port}))
+                status |= {"api_port": port, "dashboard_port": dashboard_port, "written_at": int(time.time())}
+                write_private(file, json.dumps(status))
         except OSError as failure:
             tell(f"the status cannot be written, and is tried again: {failure}")
             pause = min(pause, 5)
