@@ -32,7 +32,7 @@ const longestLook = 5_000;
 const longestStart = 60_000;
 const longestInstallation = 13 * 60_000;
 
-function describeTime(seconds) {
+export function describeTime(seconds) {
   const time = new Date(seconds * 1000);
   const isToday = time.toDateString() === new Date().toDateString();
   const day = isToday ? "" : `on ${time.toLocaleDateString("en", { weekday: "long" })} `;

@@ -1,6 +1,9 @@
 #include "accounts/cli_probe.hpp"
 
 #include <fmt/format.h>
+#include <stdlib.h>
+
+#include <memory>
 
 #include "accounts/account_store.hpp"
 #include "accounts/cli_texts.hpp"
@@ -50,6 +53,23 @@ std::optional<ProbeAnswer> probe(engine::Engine& engine, const platform::Command
     if (!output) return std::nullopt;
     return ProbeAnswer{all_output(*output), output->exit.success(), output->exit.code};
 }
+
+// Goes with all that the CLI has left in it.
+class ProbeFolder {
+public:
+    static Result<std::unique_ptr<ProbeFolder>> create(const Path& parent) {
+        std::string path = parent / "wyf-codex-probe-XXXXXX";
+        if (!::mkdtemp(path.data()))
+            return fail(fmt::format("could not make the probe folder ({})", platform::system_error_text(errno)));
+        return std::make_unique<ProbeFolder>(path);
+    }
+    explicit ProbeFolder(Path path) : path(std::move(path)) {}
+    ~ProbeFolder() {
+        std::error_code ignored;
+        std::filesystem::remove_all(path, ignored);
+    }
+    const Path path;
+};
 
 }  // namespace
 

@@ -71,7 +71,8 @@ protected:
 
     std::map<std::string, Json, std::less<>> answers_ = {
         // all others are null
-        {"app_update_current_state", Json::Object{{"status", "none"}}}};
+        {"app_update_current_state", Json::Object{{"status", "none"}}},
+        {"agent_account_status", Json::Object{{"account", nullptr}, {"coreRuntime", "claude"}}}};
     std::map<std::string, int, std::less<>> calls_;  // how many came
 
 private:
@@ -235,8 +236,8 @@ TEST_F(OwnPage, KeepsItsSettingsUsableWhateverTheProgramDoes) {
 
 TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
     answers_["get_core_runtime"] = "claude";
-    answers_["console_status"] = Json::Object{
-        {"core_running", false}, {"core_runtime", "claude"}, {"core_refusal_reason", "claude-not-authed"}};
+    answers_["console_status"] =
+        Json::Object{{"core_running", false}, {"core_runtime", "claude"}, {"core_refusal_reason", "claude-not-authed"}};
     open_page();
     for (const bool is_first : {true, false}) {
         words_with("Claude Code is signed out");
@@ -257,6 +258,37 @@ TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
     answer("retry_engine_start");
     answer("restart_core");
     words_with("Claude Code is signed out", "Your agent's account");
+}
+
+TEST_F(OwnPage, ChangesBetweenAccountsAndAsksFirst) {
+    answers_["console_status"] = running;
+    answers_["agent_account_status"] = Json::Object{
+        {"account", "ann@a.org"}, {"coreRuntime", "claude"}, {"coreHealth", Json::Object{{"state", "quota"}}}};
+    const auto account = [](const char* id, const char* label, bool current) {
+        return Json::Object{{"id", id}, {"label", label}, {"current", current}};
+    };
+    answers_["agent_account_saved"] = Json::Array{account("1", "ann@a.org", true), account("2", "bob@a.org", false)};
+    open_page("/#/accounts");
+    words_with("ann@a.org\nAt its limit.");
+    press("Switch");
+    words_with("Restart your agent as bob@a.org?");
+    press("Restart");
+    Call use = take("agent_account_use");
+    EXPECT_EQ(use.arguments["id"], Json("2"));
+    EXPECT_EQ(use.arguments["evenIfLimited"], Json(false));
+    use.answer(common::fail("bob@a.org is at its usage limit until 3pm. Switch anyway?"));
+    words_with("bob@a.org is at its usage limit until 3pm.");
+    press("Switch anyway");
+    use = take("agent_account_use");
+    EXPECT_EQ(use.arguments["evenIfLimited"], Json(true));
+    use.answer("ready");
+    words_with("Your agent works as bob@a.org now.");
+    press("Forget");
+    words_with("Forget bob@a.org?");
+    press("Keep");
+    press("Sign in");
+    EXPECT_EQ(answer("core_login_start")["coreRuntime"], Json("claude"));
+    EXPECT_EQ(calls_["agent_account_remove"], 0);
 }
 
 TEST_F(OwnPage, TellsHowTheComputerIsAndCopiesIt) {

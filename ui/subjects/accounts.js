@@ -1,9 +1,15 @@
-import { button, group, h, row, when } from "../elements.js";
+import { describeTime } from "../agent_state.js";
+import { ask, button, group, h, note, row, when } from "../elements.js";
 import { closeSignIn, finishSignIn, openTerminal, signIn, signingIn } from "../sign_in.js";
 
 const names = { claude: "Claude Code", codex: "Codex" };
+const core = { agentId: "@core:localhost", runtime: "kestrel" }; // there is one core, whatever the id
 
-export const asks = { agent: () => wyf.invoke("console_status") };
+export const asks = {
+  agent: () => wyf.invoke("console_status"),
+  account: () => wyf.invoke("agent_account_status", core),
+  saved: () => wyf.invoke("agent_account_saved", core),
+};
 
 export const events = { "core-login-result": finishSignIn, "core-recovered": () => {} };
 
@@ -17,18 +23,78 @@ const showSignIn = (runtime) =>
     h("div", { class: "wide screen", ref: openTerminal }),
   );
 
-function showAccount({ core_runtime: runtime, claude_authed: isSignedIn, claude_account: account }) {
-  const words = { true: account ?? "Signed in", false: "Signed out" };
-  const label = isSignedIn ? "Use another account" : "Sign in";
-  return row(
-    names[runtime],
-    {
-      text: words[isSignedIn],
-      actions: [button(label, () => void signIn(runtime), { main: isSignedIn === false })],
-    },
-    signingIn.problem && h("p", { class: "wide problem", role: "alert" }, signingIn.problem),
-  );
+async function change({ id, label }, isRunning) {
+  const text = "It stops what it is doing, and begins a new conversation.";
+  if (isRunning && !(await ask(`Restart your agent as ${label}?`, text, "Restart", "Not now"))) return false;
+  const use = (evenIfLimited) => wyf.invoke("agent_account_use", { ...core, id, evenIfLimited });
+  const anyway = "Switch anyway?";
+  const answer = await use(false).catch(async (problem) => {
+    if (!String(problem).endsWith(anyway)) throw problem;
+    return (await ask(anyway, String(problem).replace(anyway, ""), "Switch anyway", "Stay")) && use(true);
+  });
+  if (!answer) return false;
+  return answer.startsWith("Switched, but") ? answer : `Your agent works as ${label} now.`;
 }
 
-export const show = ({ agent }) =>
-  group("Your agent's account", signingIn.runtime ? showSignIn(signingIn.runtime) : when(agent, showAccount));
+async function forget({ id, label }) {
+  const text = "To use it again you sign in once more.";
+  if (!(await ask(`Forget ${label}?`, text, "Forget", "Keep"))) return false;
+  await wyf.invoke("agent_account_remove", { ...core, id });
+}
+
+async function signOut() {
+  await wyf.invoke("agent_account_sign_out", core);
+  return "Signed out. The account stays saved here.";
+}
+
+function describeUse({ coreHealth: health } = {}) {
+  if (health?.state !== "quota") return "Your agent uses it.";
+  const { resetsAt: end } = health;
+  if (!end) return "At its limit.";
+  return Number(end) ? `At its limit. Your agent can go on ${describeTime(end)}.` : `At its limit until ${end}.`;
+}
+
+const showSaved = (saved, { agent, account }) =>
+  row(saved.label, {
+    key: saved.id,
+    text: saved.current && describeUse(account.value),
+    actions: saved.current
+      ? [button("Sign out", signOut)]
+      : [
+          button("Switch", () => change(saved, agent.value?.core_running)),
+          button("Forget", () => forget(saved)),
+        ],
+  });
+
+// An account is saved a moment after its sign-in. A key isn't an account.
+function showOthers({ usingApiKey, account, coreRuntime: runtime }, saved) {
+  const isSignedIn = Boolean(usingApiKey || account);
+  const isSaved = saved?.some(({ current }) => current);
+  return [
+    isSignedIn && !isSaved && row(account ?? "Your own key", { text: "Your agent uses it." }),
+    row(
+      isSignedIn ? "Add another account" : `${names[runtime]} is signed out`,
+      {
+        key: "sign in",
+        text: isSignedIn && "Those above stay saved.",
+        actions: [button("Sign in", () => void signIn(runtime), { main: !isSignedIn })],
+      },
+      signingIn.problem && h("p", { class: "wide problem", role: "alert" }, signingIn.problem),
+    ),
+  ];
+}
+
+export function show(facts) {
+  const { agent, account, saved } = facts;
+  if (agent.value?.core_kind === "external")
+    return group("Your agent's account", note("You run your agent yourself, so its own settings say that."));
+  return group(
+    "Your agent's account",
+    ...(signingIn.runtime
+      ? [showSignIn(signingIn.runtime)]
+      : [
+          saved.value?.map((each) => showSaved(each, facts)),
+          when(account, (known) => showOthers(known, saved.value)),
+        ]),
+  );
+}
