@@ -51,5 +51,5 @@ bench:
 
 test-real-cli:
 	cmake -G Ninja -B build
-	cmake --build build --target package_engine
+	cmake --build build --target quill-headless package_engine
 	tests/real_cli.sh build/resources

@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # real_cli.sh RESOURCES: installs the real coding CLIs from the npm registry and runs each as the engine's core, up to
-# where it would need its service. It downloads more than 300 MB, so that no other test does it.
+# where it would need its service, then its sign-in, up to the page that it opens. It downloads more than 300 MB, so that
+# no other test does it.
 source "$(dirname "$0")/engine_scripts/installed_engine.sh"
 
 install() { # claude|codex, version, digest for x86-64, for ARM
@@ -49,5 +50,20 @@ check "… and waits for work" becomes shows "Ask Codex"
 sleep 10 # in which it would copy itself, and start the copy
 check "… without a copy of itself" test ! -e "$settings/packages"
 check "everything stops" control stop
+
+mkfifo "$HOME/calls"
+"$1/../quill-headless" <"$HOME/calls" >"$HOME/answers" 2>"$HOME/log" &
+exec 7>"$HOME/calls"
+opens_its_page() { # claude|codex
+    printf '{"id":1,"invoke":"core_login_start","args":{"onOutput":"channel:1","rows":24,"cols":80,"coreRuntime":"%s"}}\n' \
+        "$1" >&7
+    becomes grep "open_url.*https://[^/]*$2" "$HOME/answers"
+}
+sign_in=$(cat "$settings/auth.json")
+check "signing in to Claude Code opens its page" opens_its_page claude claude
+check "… and to Codex" opens_its_page codex openai
+exec 7>&-
+wait $!
+check "the sign-in before is still there" test "$sign_in" -a "$sign_in" = "$(cat "$settings/auth.json")"
 check "… and nothing is left over" becomes nothing_runs
 exit "$((failures > 0))"

@@ -49,7 +49,7 @@ export function openTerminal(element) {
 export async function finishSignIn({ runtime, outcome, reason }) {
   if (runtime !== signingIn.runtime) return;
   const isSignedIn = outcome === "completed";
-  end(isSignedIn, isSignedIn ? undefined : `You are not signed in: ${reason}.`);
+  end(isSignedIn, isSignedIn ? undefined : `The sign-in didn't finish: ${reason}.`);
   if (!isSignedIn || (await wyf.invoke("get_core_runtime")) !== runtime) return;
   await wyf.invoke("retry_engine_start", { reason: "signed in" });
   await wyf.invoke("restart_core");

@@ -41,8 +41,10 @@ std::string exit_summary_line(std::string_view who, const SignInEnd& end, common
     std::string line =
         fmt::format("{} sign-in exited ok={} code={} ms={}", who, end.success(), code ? std::to_string(*code) : "none",
                     std::chrono::floor<std::chrono::milliseconds>(time).count());
-    if (!end.success()) line += " last=" + common::write_json(common::encode(last_words(end)));
-    return line;
+    if (end.success()) return line;
+    std::vector<std::string> words;
+    for (const std::string& last : last_words(end)) words.push_back(common::write_json(last));
+    return line + " last=[" + common::join(words, ", ") + "]";
 }
 
 }  // namespace terminal

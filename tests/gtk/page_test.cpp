@@ -251,7 +251,7 @@ TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
         emit("core-login-result", result);
         answer("core_login_end");
         if (is_first) {
-            words_with("You are not signed in: the cat sat on the keys.");
+            words_with("The sign-in didn't finish: the cat sat on the keys.");
             emit("key", Json::Object{{"key", "Escape"}});
         }
     }
