@@ -39,7 +39,8 @@ test-sanitizers:
 	cmake --build build-thread --target test_common test_platform
 	ctest --test-dir build-thread --output-on-failure --tests-regex '^(common|platform)$$'
 
-benchmarks := bench_redaction bench_http bench_ui_server bench_engine_copy bench_window bench_terminal bench_diagnostics
+benchmarks := bench_redaction bench_http bench_ui_server bench_engine_copy bench_window bench_terminal bench_diagnostics \
+	bench_lanes
 bench: SHELL := /bin/bash -o pipefail
 bench:
 	@tools/install_dependencies.sh test

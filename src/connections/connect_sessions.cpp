@@ -361,16 +361,16 @@ ConnectSessions::Attempt::~Attempt() {
     sessions_.tell_waiting();
 }
 
-common::Failure ConnectSessions::Attempt::refuse(const std::string& reason, const std::string& when) const {
+common::Failure ConnectSessions::Attempt::refuse(const std::string& reason, const std::string& when) {
+    sessions_.waiting_.erase(operation_);
     log("write_connect_env refused " + when + "op=" + (operation_.empty() ? "-" : operation_) + " lane=" + lane_ +
         " reason=" + reason);
     return obsolete(reason, operation_,
                     reason == "already_committed" ? common::ErrorKind::already_exists : common::ErrorKind::other);
 }
 
-Result<state::Lanes::Guard> ConnectSessions::Attempt::take_turn(state::Lanes& lanes, std::stop_token stop) {
-    const auto stopped = [] { return fail("the program is ending; nothing was written", common::ErrorKind::stopped); };
-    std::unique_lock lock(sessions_.mutex_);
+Result<> ConnectSessions::Attempt::arrive() {
+    const std::scoped_lock lock(sessions_.mutex_);
     CHECK(sessions_.load());
     arrival_ = sessions_.next_stamp();
     if (operation_.empty()) {
@@ -382,13 +382,16 @@ Result<state::Lanes::Guard> ConnectSessions::Attempt::take_turn(state::Lanes& la
             sessions_.waiting_[operation_] = account_;
         }
     }
+    return {};
+}
 
+Result<state::Lanes::Guard> ConnectSessions::Attempt::take_turn(state::Lanes& lanes, std::stop_token stop) {
+    const auto stopped = [] { return fail("the program is ending; nothing was written", common::ErrorKind::stopped); };
     std::optional<common::TimeLimit> limit;
     while (true) {
-        lock.unlock();
         auto guard = lanes.lock(stop);
         if (!guard) return stopped();
-        lock.lock();
+        std::unique_lock lock(sessions_.mutex_);
         switch (operation_.empty() ? Turn::now : sessions_.claim(lane_, operation_, account_)) {
             case Turn::now: return *std::move(guard);
             case Turn::already_committed: return refuse("already_committed");

@@ -53,6 +53,7 @@ public:
         ~Attempt();
         Attempt(const Attempt&) = delete;
 
+        common::Result<> arrive();  // first of all
         // Waits for the lanes, and then half a minute for a newer attempt to come to its end.
         common::Result<state::Lanes::Guard> take_turn(state::Lanes& lanes, std::stop_token stop);
         // The last look before anything is written, which gives what the lane is to be bound to. `caller` is for the
@@ -63,7 +64,7 @@ public:
         void finish();  // all is written
 
     private:
-        common::Failure refuse(const std::string& reason, const std::string& when = "") const;
+        common::Failure refuse(const std::string& reason, const std::string& when = "");  // under the mutex
 
         ConnectSessions& sessions_;
         const std::string lane_;

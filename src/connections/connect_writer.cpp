@@ -60,6 +60,7 @@ Result<std::string> ConnectWriter::write_connect_env(const ConnectRequest& reque
     Lanes& lanes = engine_.lanes;
 
     ConnectSessions::Attempt attempt(sessions_, key, operation, trimmed(request.purpose.account));
+    CHECK(attempt.arrive());
     TRY(const Lanes::Guard guard, attempt.take_turn(lanes, stop));
     const auto env_line = request.env_line ? std::optional(common::Secret(*request.env_line)) : std::nullopt;
     TRY(const ConnectLine line, stash_.resolve_stashed_env_line(key, request.purpose, env_line, request.agent_id));
