@@ -63,7 +63,11 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
           },
           [this] { windows_.show_main(); }),
       cloud_(engine_, agent_.supervision, std::string(version)),
-      connections_(engine_, agent_.supervision),
+      connections_(engine_, agent_.supervision, cloud_,
+                   [this] {
+                       tasks_.run_in_order("glance", "glance",
+                                           [this](std::stop_token) { windows_.prewarm_glance("client ready"); });
+                   }),
       usage_meter_(engine_, {.has_api_key =
                                  [&host](const std::string& agent, std::stop_token stop) {
                                      return accounts::SecretStore(host).keychain_entry_exists(

@@ -17,6 +17,7 @@ Cloud::Cloud(engine::Engine& engine, engine::AgentControl& agent, const std::str
       station(engine),
       oauth_relay(engine, station),
       calls(engine.host, session),
+      connect(engine),
       heartbeat(engine, session, calls, version) {
     session.add_step({.signed_in = [this](std::stop_token) { heartbeat.start_device_heartbeat_now(); }});
     session.add_step({.signing_out = [this] { set_app_nap_activity(false); }});

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "cloud/cloud_calls.hpp"
+#include "cloud/connect_client.hpp"
 #include "cloud/device_heartbeat.hpp"
 #include "cloud/oauth_relay.hpp"
 #include "cloud/session.hpp"
@@ -33,6 +34,7 @@ struct Cloud {
     StationConnection station;
     OAuthRelay oauth_relay;
     CloudCalls calls;
+    ConnectClient connect;
     DeviceHeartbeat heartbeat;
     std::atomic<bool> app_nap_activity = false;
 };

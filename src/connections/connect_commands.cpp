@@ -18,9 +18,9 @@ struct Answer {
     std::optional<bool> stashed = {};  // whether what was delivered lies on the disk
 
     static constexpr auto members() {
-        return common::members("Answer", common::member("http_status", &Answer::http_status),
-                               common::member("body", &Answer::body), common::omitted("host_op_id", &Answer::host_op_id),
-                               common::omitted("stashed", &Answer::stashed));
+        return common::members(
+            "Answer", common::member("http_status", &Answer::http_status), common::member("body", &Answer::body),
+            common::omitted("host_op_id", &Answer::host_op_id), common::omitted("stashed", &Answer::stashed));
     }
 };
 
@@ -102,31 +102,26 @@ void add_connect_commands(commands::Table& table, engine::Engine& engine, cloud:
                                              {"label_hint", host_name_slug()}});
                   return call(base, "complete", access_token, body, stop);
               });
-    table.add("connect_rotate", {"base", "accessToken", "agentId", "confirmAgentId", "account", "homeserver"},
-              [&sessions, call, keep](const std::string& base, const std::string& access_token,
-                                      const std::string& agent_id, const Text& confirm_agent_id, const Text& account,
-                                      const Text& homeserver, std::stop_token stop) -> Result<Answer> {
-                  TRY(auto operation, sessions.issue(account, std::nullopt));
-                  const Json body =
-                      request({{"agent_id", agent_id}, {"confirm_agent_id", without_blanks(confirm_agent_id)}});
-                  TRY(Answer answer, call(base, "rotate", access_token, body, stop));
-                  keep(answer, homeserver, {account});
-                  answer.host_op_id = std::move(operation);
-                  return answer;
-              });
+    table.add(
+        "connect_rotate", {"base", "accessToken", "agentId", "confirmAgentId", "account", "homeserver"},
+        [&sessions, call, keep](const std::string& base, const std::string& access_token, const std::string& agent_id,
+                                const Text& confirm_agent_id, const Text& account, const Text& homeserver,
+                                std::stop_token stop) -> Result<Answer> {
+            TRY(auto operation, sessions.issue(account, std::nullopt));
+            const Json body = request({{"agent_id", agent_id}, {"confirm_agent_id", without_blanks(confirm_agent_id)}});
+            TRY(Answer answer, call(base, "rotate", access_token, body, stop));
+            keep(answer, homeserver, {account});
+            answer.host_op_id = std::move(operation);
+            return answer;
+        });
     table.add("connect_update_agent", {"base", "accessToken", "agentId", "label", "displayName"},
               [&client](const std::string& base, const std::string& access_token, const std::string& agent_id,
                         const Text& label, const Text& display_name,
                         std::stop_token stop) -> Result<cloud::ConnectHttpResult> {
-                  if (!label && !display_name)
-                      return common::fail("nothing to update: pass display_name or label");
+                  if (!label && !display_name) return common::fail("nothing to update: pass display_name or label");
                   const Json body = request({{"agent_id", agent_id}, {"label", label}, {"display_name", display_name}});
                   return client.connect_post(base, "api/update-agent", Secret(access_token), body, "update-agent",
                                              stop);
-              });
-    table.add("connect_delivery_pending", {"account", "journey"},
-              [&stash](const Text& account, const Text& journey) {
-                  return stash.has_pending_delivery({account, journey});
               });
 }
 

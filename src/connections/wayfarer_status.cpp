@@ -18,15 +18,6 @@ Text text_of(const Json& json) {
     return text.empty() ? std::nullopt : Text(text);
 }
 
-// Also an old one, which has no token of its own.
-bool is_lane_bound(const state::Lanes& lanes, const std::string& lane) {
-    const auto token = lanes.token(lane);
-    if (token && *token) return true;
-    const common::EnvValues values = lanes.environment({}).value_or({});
-    const auto has = [&](const char* name) { return values.contains(name) && !values.find(name)->second.empty(); };
-    return lane == state::primary_lane && has("AGENT_ID") && has("REMOTE_TASK_URL");
-}
-
 Text local_wayfarer_agent_id(engine::Engine& engine) {
     if (auto agent = state::primary_agent(engine.host.folders)) return agent;
     const common::EnvValues values = engine.lanes.environment({}).value_or({});
@@ -81,7 +72,7 @@ WayfarerStatus WayfarerStatusProbe::probe_wayfarer_status(std::stop_token stop) 
     WayfarerStatus status{.running = engine_.core.core_socket_info().agent_live, .owner = text_of(report["owner"])};
     if (active_homeserver_is_foreign()) return status;
     const std::string lane = engine_.lanes.active().value_or(std::string(state::primary_lane));
-    status.account_bound = is_lane_bound(engine_.lanes, lane) || report["connected"] == Json(true);
+    status.account_bound = engine_.lanes.is_connected(lane) || report["connected"] == Json(true);
     status.agent_id = lane_agent(lane, stop);
     if (!status.agent_id) status.agent_id = local_wayfarer_agent_id(engine_);
     if (!status.agent_id) status.agent_id = text_of(report["agent_id"]);
