@@ -11,6 +11,7 @@
 #include "logging/log_commands.hpp"
 #include "platform/files.hpp"
 #include "runtimes/claude_history.hpp"
+#include "runtimes/cli_checks.hpp"
 #include "state/agent_activation.hpp"
 #include "state/login_shell_profile.hpp"
 
@@ -68,6 +69,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                        tasks_.run_in_order("glance", "glance",
                                            [this](std::stop_token) { windows_.prewarm_glance("client ready"); });
                    }),
+      cli_install_(engine_),
       usage_meter_(engine_, {.has_api_key =
                                  [&host](const std::string& agent, std::stop_token stop) {
                                      return accounts::SecretStore(host).keychain_entry_exists(
@@ -106,6 +108,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
 Program::~Program() {
     agent_.request_stop();
     tasks_.request_stop();
+    cli_install_.end();
     tasks_.join();
 }
 
@@ -133,6 +136,8 @@ void Program::fill_table() {
     add_system_commands(table_, host_, windows_);
     agent_.add_commands(table_);
     cloud_.add_commands(table_);
+    runtimes::add_cli_check_commands(table_, engine_);
+    runtimes::add_cli_install_commands(table_, cli_install_);
     runtimes::add_claude_history_commands(table_, engine_);
     connections_.add_commands(table_);
     runtimes::add_usage_commands(table_, usage_meter_);
@@ -271,6 +276,7 @@ void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     tasks_.request_stop();  // what a page has asked for may be about to start the core
     engine_.config.request_stop();
     agent_.sign_in.let_finish(common::TimeLimit(host_.clock, 2s).token());
+    cli_install_.end();
     agent_.runtime_switch.let_finish(common::TimeLimit(host_.clock, 2s).token());
     agent_.account_switch.let_finish(common::TimeLimit(host_.clock, 2s).token());
     // The engine's end takes seconds, in which they would do nothing.

@@ -35,6 +35,7 @@
 #include "logging/host_log.hpp"
 #include "logging/ui_log.hpp"
 #include "platform/host.hpp"
+#include "runtimes/cli_install.hpp"
 #include "runtimes/usage_meter.hpp"
 #include "shell/events.hpp"
 #include "shell/shell.hpp"
@@ -110,6 +111,7 @@ private:
     Agent agent_;
     cloud::Cloud cloud_;
     connections::Connections connections_;
+    runtimes::CliInstall cli_install_;
     runtimes::UsageMeter usage_meter_;
     Updates updates_;
     Menus menus_;

@@ -113,6 +113,7 @@ std::optional<Exit> PseudoTerminal::exit() {
     return process_->exit();
 }
 
+void PseudoTerminal::hang_up() { process_->hang_up(); }
 void PseudoTerminal::end_tree() { process_->end_tree(); }
 
 }  // namespace platform

@@ -47,6 +47,7 @@ public:
     common::Result<> resize(TerminalSize size);
     int process_id() const { return process_->id(); }
     std::optional<Exit> exit();  // without waiting
+    void hang_up();              // asks the child to clear up and end
     void end_tree();             // the child and all that it has started; returns when it is reaped
 
 private:

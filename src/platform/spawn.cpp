@@ -199,6 +199,11 @@ void Process::end() {
     if (!exit_ && send_kill(handle_)) (void)reap_locked();
 }
 
+void Process::hang_up() {
+    std::scoped_lock lock(mutex_);
+    if (!exit_) ::kill(-id_, SIGHUP);
+}
+
 void Process::end_tree() {
     std::scoped_lock lock(mutex_);
     if (exit_) return;

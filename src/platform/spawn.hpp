@@ -26,6 +26,8 @@ public:
     // already, or that has taken on another user's rights.
     void end();
     void end_tree();
+    // Tells its group that their terminal is gone, which gives them time to clear up.
+    void hang_up();
 
 private:
     common::Result<Exit> reap_locked();

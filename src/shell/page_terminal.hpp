@@ -41,7 +41,8 @@ public:
     // is more to see. To be called once, on a thread that may be held so long.
     std::optional<platform::Exit> run(WithoutPage without_page, std::stop_token stop,
                                       const std::function<void()>& on_output = {});
-    void end();  // returns at once
+    void end();                               // returns at once
+    void hang_up() { terminal_->hang_up(); }  // asks the program to clear up and end, which run() then tells
     bool running() { return !terminal_->exit(); }
     int process_id() const { return terminal_->process_id(); }
 

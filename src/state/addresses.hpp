@@ -23,6 +23,17 @@ struct UsageHosts {
     }
 };
 
+// Where a person can get the coding CLIs himself.
+struct DownloadPages {
+    std::string claude = "https://code.claude.com/docs/en/setup";
+    std::string codex = "https://github.com/openai/codex";
+
+    static constexpr auto members() {
+        return common::members("DownloadPages", common::member("claude", &DownloadPages::claude),
+                               common::member("codex", &DownloadPages::codex));
+    }
+};
+
 struct Addresses {
     uint16_t ui_port = 44548;     // 0: any free one
     uint16_t voice_port = 9900;   // of the engine's voice service
@@ -50,6 +61,7 @@ struct Addresses {
     std::string live_view_domain = "view.example";
     std::vector<std::string> deep_link_schemes = {"wayfarer", "wyf.example"};
     UsageHosts usage_hosts;
+    DownloadPages download_pages;
     std::vector<std::string> update_endpoints = {"https://releases.wyf.example/quill/latest.json"};
     // A minisign public key file in base64. Whoever publishes a build signs its updates with the other half of his own.
     std::string update_public_key =
@@ -74,6 +86,7 @@ struct Addresses {
                                common::member("live_view_domain", &Addresses::live_view_domain),
                                common::member("deep_link_schemes", &Addresses::deep_link_schemes),
                                common::member("usage_hosts", &Addresses::usage_hosts),
+                               common::member("download_pages", &Addresses::download_pages),
                                common::member("update_endpoints", &Addresses::update_endpoints),
                                common::member("update_public_key", &Addresses::update_public_key));
     }
