@@ -85,6 +85,9 @@ void add_session_commands(commands::Table& table, engine::Engine& engine, Connec
               [&](const Text& homeserver, const Text& account, const Text& agent, const Text& journey) {
                   return binding_owner(engine, sessions, homeserver, account, agent, journey);
               });
+    table.add("connect_delivery_pending", {"account", "journey"}, [&](const Text& account, const Text& journey) {
+        return stash.has_pending_delivery({account, journey});
+    });
     table.add("connect_capabilities", {}, [] { return Json(Json::Object{{"connect_ops", 1}}); });
 }
 

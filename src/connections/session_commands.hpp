@@ -1,6 +1,6 @@
 #pragma once
-// What a page asks while it connects an agent: whether its session and its attempt still count, and whose a lane is.
-// Nothing here waits for a lane.
+// What a page asks while it connects an agent: whether its session and its attempt still count, whose a lane is, and
+// whether the cloud has delivered something meanwhile. Nothing here waits for a lane.
 
 #include "commands/table.hpp"
 #include "connections/connect_sessions.hpp"
