@@ -35,7 +35,9 @@ const longestInstallation = 13 * 60_000;
 export function describeTime(seconds) {
   const time = new Date(seconds * 1000);
   const isToday = time.toDateString() === new Date().toDateString();
-  const day = isToday ? "" : `on ${time.toLocaleDateString("en", { weekday: "long" })} `;
+  const isNear = Math.abs(time - Date.now()) < 6 * 86_400_000;
+  const date = isNear ? { weekday: "long" } : { day: "numeric", month: "long" };
+  const day = isToday ? "" : `on ${time.toLocaleDateString("en-GB", date)} `;
   return `${day}at ${time.toLocaleTimeString([], { hour: "numeric", minute: "2-digit" })}`;
 }
 
@@ -126,7 +128,7 @@ export function listFacts(status) {
     ["Own engine", status.core_path, "this-program"],
     ["Messages", isOwn && status.core_running && gateway],
     ["Voice", status.voice_creds && status.voice_creds !== "none" && (status.voice_service_up ? "ready" : "off")],
-    ["Limit used", status.quota_5h_pct !== undefined && `${Math.round(status.quota_5h_pct)} % of five hours`],
+    ["Limit used", status.quota_5h_pct !== undefined && `${Math.round(status.quota_5h_pct)} % of five hours`, "usage"],
   ];
   return facts.filter(([, text]) => text);
 }

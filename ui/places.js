@@ -1,5 +1,11 @@
 // All that the settings show, in this order; a gap parts the groups. Each place names its subjects: files in subjects/.
 export const places = [
-  { "Coding assistant": ["assistant"], Accounts: ["accounts"], Cloud: ["cloud"], Connections: ["connections"] },
+  {
+    "Coding assistant": ["assistant"],
+    Accounts: ["accounts"],
+    Usage: ["usage"],
+    Cloud: ["cloud"],
+    Connections: ["connections"],
+  },
   { Health: ["diagnostics", "crash_reports"], "This program": ["program", "update", "keys", "engine"] },
 ];

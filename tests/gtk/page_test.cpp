@@ -318,6 +318,41 @@ TEST_F(OwnPage, TellsHowTheComputerIsAndCopiesIt) {
     EXPECT_EQ(answer("set_feedback_prefs"), Json(Json::Object{{"autoReport", true}, {"sendLogs", true}}));
 }
 
+TEST_F(OwnPage, SaysHowOldAFigureIsOrWhyItIsMissing) {
+    const Json::Array windows{Json::Object{{"kind", "session_5h"}, {"used_pct", 42.4}, {"resets_at", nullptr}}};
+    const auto usage = [&](const char* time, Json::Object claude) {
+        claude.set("provider", "claude");
+        if (!claude.find("windows")) claude.set("windows", windows);
+        return Json::Object{{"fetched_at", time}, {"providers", Json::Array{claude}}};
+    };
+    answers_["console_status"] = running;
+    answers_["refresh_usage_snapshot"] = usage("2026-01-01T10:00:01Z", {{"status", "ok"}});
+    open_page("/#/usage");
+    Call earlier = take("read_usage_snapshot");
+    words_with("5 hours\n42 %\n\nAsked on 1 January at ");
+    earlier.answer(usage("2026-01-01T10:00:00Z", {{"status", "not_logged_in"}}));
+
+    const struct {
+        Json::Object claude;
+        const char* said;
+    } cases[] = {
+        {{{"status", "token_expired"}}, "Come back once your agent has worked"},
+        {{{"status", "throttled"}}, "wants a pause before it tells more. These figures are older."},
+        {{{"status", "error"}, {"error", "usage: timed out"}}, "did not answer in time. These figures are older."},
+        {{{"status", "error"}, {"error", "usage: http 500"}}, "gave no figures. These figures are older."},
+        {{{"status", "ok"}, {"source", "proxy"}, {"as_of", "2026-01-01T09:00:00Z"}},
+         "Your agent heard this on 1 January"},
+        {{{"status", "not_logged_in"}, {"windows", Json::Array()}}, "Signed out"},
+    };
+    for (const auto& [claude, said] : cases) {
+        emit("usage-snapshot", usage("2026-01-01T10:00:02Z", claude));
+        words_with(said);
+    }
+    EXPECT_EQ(calls_["refresh_usage_snapshot"], 1);
+    press("Ask now");
+    take("refresh_usage_snapshot");
+}
+
 TEST_F(OwnPage, LeadsThroughAnUpdate) {
     const auto update = [&](const char* status, const char* name, Json value) {
         answers_["app_update_current_state"] =

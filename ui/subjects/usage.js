@@ -1,0 +1,94 @@
+import { describeTime } from "../agent_state.js";
+import { bar, button, group, note, row, when } from "../elements.js";
+import { signIn } from "../sign_in.js";
+
+let usage; // the latest that is known
+let asked; // once the program has been asked to keep it up to date
+
+// An answer may come later than a newer event.
+function keep(told) {
+  const isOlder = Date.parse(told?.fetched_at) < Date.parse(usage?.fetched_at);
+  if (told?.providers && !isOlder) usage = told;
+  return usage;
+}
+
+const look = () => wyf.invoke("refresh_usage_snapshot").then(keep);
+const recall = () => wyf.invoke("read_usage_snapshot").then((told) => keep(told) ?? asked);
+
+export const asks = {
+  async usage() {
+    asked ??= look();
+    return usage ?? Promise.race([recall(), asked]);
+  },
+};
+
+export const events = {
+  "usage-snapshot": keep,
+  "core-login-result": () => asked && look(),
+};
+
+const names = { claude: "Claude Code", codex: "Codex" };
+const offline = "Its provider can't be reached. This computer may be offline.";
+const unreadable = "Its saved sign-in can't be read. Sign in again.";
+const problems = {
+  "core account unavailable": "Nothing is known before your agent is set up.",
+  "usage: timed out": "Its provider did not answer in time.",
+  "usage: could not connect": offline,
+  "usage: request failed": offline,
+  "credential file unreadable": unreadable,
+  "credential parse": unreadable,
+};
+
+const describe = (date) => describeTime(Date.parse(date) / 1000);
+
+const sizes = { day: 86400, hour: 3600, minute: 60, second: 1 };
+
+// "session_5h", "window_7200s", "model:NAME:weekly_7d"; one without a length lasts a week.
+function describeWindow(kind) {
+  const [, number, letter] = kind.match(/_(\d+)([dhs])$/) ?? [kind, 7, "d"];
+  const seconds = number * { d: 86400, h: 3600, s: 1 }[letter];
+  const unit = Object.keys(sizes).find((unit) => seconds % sizes[unit] === 0);
+  const words = new Intl.NumberFormat("en", { style: "unit", unit, unitDisplay: "long" });
+  const model = kind.match(/^model:(.*?)(:[a-z]+_\d+[dhs])?$/)?.[1];
+  return words.format(seconds / sizes[unit]) + (model ? ` of ${model}` : "");
+}
+
+function showWindow({ kind, used_pct: used, resets_at: reset }) {
+  const isPast = Date.parse(reset) < Date.now();
+  const text = reset && (isPast ? "Has started anew since" : `Starts anew ${describe(reset)}`);
+  return bar(describeWindow(kind), used / 100, text);
+}
+
+// How old the figures are, or why there are no newer ones.
+function describeAge({ status, source, error, as_of: time, windows }, fetched) {
+  if (source) return `Its provider can't be reached. Your agent heard this ${describe(time)}.`;
+  if (status === "ok") return `${windows.length ? "Asked" : "No limits were told"} ${describe(fetched)}.`;
+  const reason = {
+    token_expired:
+      "Its sign-in has run out. Come back once your agent has worked; if that doesn't help, sign in again.",
+    throttled: "Its provider wants a pause before it tells more.",
+    error: problems[error] ?? "Its provider gave no figures.",
+  }[status];
+  return windows.length ? `${reason} These figures are older.` : reason;
+}
+
+const showProvider = (told, fetched) =>
+  group(
+    names[told.provider],
+    told.windows.map(showWindow),
+    told.status === "not_logged_in"
+      ? row("Signed out", { actions: [button("Sign in", () => void signIn(told.provider))] })
+      : note(describeAge(told, fetched)),
+  );
+
+const lookNow = row("Tessel asks every five minutes", {
+  actions: [button("Ask now", () => look().then(() => {}))],
+});
+
+export const show = ({ usage }) =>
+  usage.value
+    ? [usage.value.providers.map((told) => showProvider(told, usage.value.fetched_at)), group("Newer figures", lookNow)]
+    : group(
+        "Your agent",
+        when(usage, () => []),
+      );
