@@ -15,7 +15,7 @@ namespace {
 
 constexpr AccountSlot core_slot{CoreRuntime::claude};
 
-Path canonical(const Path& path) {
+Path resolved(const Path& path) {
     std::error_code error;
     const Path found = std::filesystem::canonical(path, error);
     return error ? path.lexically_normal() : found;
@@ -39,8 +39,8 @@ Result<Path> make_own_folder(engine::Engine& engine, const Path& core, const std
     std::error_code error;
     if (named.empty() || !std::filesystem::is_directory(named, error))
         return fail("This worker's own sign-in folder could not be made.");
-    const Path folder = canonical(named);
-    if (!is_within(folder, canonical(engine::worker_dir_path(core, worker))))
+    const Path folder = resolved(named);
+    if (!is_within(folder, resolved(engine::worker_dir_path(core, worker))))
         return fail("The engine named a folder that is not this worker's own, so nothing was changed.");
     return folder;
 }

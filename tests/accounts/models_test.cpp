@@ -3,6 +3,7 @@
 #include "../engine/engine_fixture.hpp"
 #include "accounts/connector.hpp"
 #include "accounts/worker_accounts.hpp"
+#include "engine/worker_pool.hpp"
 
 namespace accounts {
 namespace {
@@ -107,7 +108,7 @@ TEST_F(AgentPrograms, AWorkerGetsAnAccountOfItsOwn) {
     EXPECT_EQ(use(), "The core is using that account. Pick a different one for this worker.");
     EXPECT_EQ(models.worker_model_status(worker)->current, std::nullopt);
     write(core / "settings.json", R"({"model":"claude-sonnet-5"})");
-    EXPECT_EQ(models.worker_model_status(other)->current, "sonnet");
+    EXPECT_EQ(models.worker_model_status(std::string(32, 'c'))->current, "sonnet");
     EXPECT_EQ(models.set_worker_model(worker, "Opus", {}).error().text, "That is not a model this worker can run on.");
 }
 

@@ -20,7 +20,11 @@ protected:
         return testing::internal::GetCapturedStderr();
     }
 
-    state::Addresses addresses{.first_party_hosts = {"maker.example", "chat.maker.example"}};
+    state::Addresses addresses = [] {
+        state::Addresses addresses;
+        addresses.first_party_hosts = {"maker.example", "chat.maker.example"};
+        return addresses;
+    }();
     RecordingDesktop desktop;
     common::Tasks tasks;
     Navigation navigation{addresses,
