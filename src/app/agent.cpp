@@ -1,6 +1,7 @@
 #include "app/agent.hpp"
 
 #include "accounts/account_commands.hpp"
+#include "cloud/agent_credential.hpp"
 #include "engine/agent_modes.hpp"
 #include "engine/engine.hpp"
 #include "engine/onboarding_tasks.hpp"
@@ -94,6 +95,7 @@ void Agent::add_commands(commands::Table& table) {
     worker_accounts.add_commands(table);
     models.add_commands(table);
     engine::add_page_commands(table, engine);
+    cloud::add_agent_credential_commands(table, engine);
     core_account.add_commands(table);
 }
 

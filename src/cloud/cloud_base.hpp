@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "platform/environment.hpp"
-#include "state/homeserver_cloud.hpp"
 #include "state/addresses.hpp"
+#include "state/homeserver_cloud.hpp"
 
 namespace cloud {
 

@@ -16,7 +16,9 @@ protected:
         EXPECT_TRUE(engine.lanes.connect(*engine.lanes.lock({}), lane, token, {}));
         EXPECT_TRUE(state::write_lane_record(host.folders, lane.key(),
                                              {.operation = "o", .account = "@a:b", .agent = agent, .at = 1}));
-        if (!agent.empty()) EXPECT_TRUE(state::write_lane_agent(host.folders, lane.key(), agent, token));
+        if (!agent.empty()) {
+            EXPECT_TRUE(state::write_lane_agent(host.folders, lane.key(), agent, token));
+        }
         backfill_wayfarer_owner(engine);
         return state::read_wayfarer_owner(settings).owner.value_or("nobody");
     }

@@ -1,0 +1,59 @@
+#include "cloud/mcp_endpoints.hpp"
+
+#include "common/url.hpp"
+#include "engine/engine.hpp"
+#include "net/json_api.hpp"
+#include "platform/files.hpp"
+
+namespace cloud {
+
+using common::fail, common::Json, common::Result;
+
+namespace {
+
+// The agent's token goes there.
+bool is_allowed_endpoint_url(const std::string& text) {
+    const auto url = common::parse_url(text);
+    return url && url->host && !url->host->empty() &&
+           (url->scheme == "https" || (url->scheme == "http" && url->is_loopback()));
+}
+
+bool are_allowed(const McpEndpoints& endpoints) {
+    return is_allowed_endpoint_url(endpoints.mint_url) && is_allowed_endpoint_url(endpoints.mcp_url);
+}
+
+Result<McpEndpoints> discover_agent_mcp_urls(platform::Host& host, const state::LaneToken& lane, std::stop_token stop) {
+    std::string base = lane.url;
+    while (base.ends_with('/')) base.pop_back();
+    const std::string path = "/v1/mcp/discovery", url = "discovery: " + base + path;
+    net::JsonApi api(host, base, lane.token, std::chrono::seconds(4),
+                     {.headers = {{"User-Agent", "wayfarer-desktop-mcp-discovery/1"}}});
+    const auto answer = api.get(path, std::move(stop));
+    if (!answer) return fail(url + ": " + answer.error().text);
+    if (!answer->ok()) return fail(url + " returned " + std::to_string(answer->status));
+    const auto document = common::parse_json(answer->body);
+    if (!document) return fail(url + ": bad JSON: " + document.error().text);
+    return McpEndpoints{(*document)["mint_url"].text_or(""), (*document)["mcp_url"].text_or(""), true};
+}
+
+}  // namespace
+
+Result<McpEndpoints> resolve_mcp_endpoints(engine::Engine& engine, const std::optional<state::LaneToken>& lane,
+                                           std::stop_token stop) {
+    const platform::Environment& environment = engine.host.environment;
+    const McpEndpoints set{environment.get_or("WYF_MCP_MINT_URL", ""), environment.get_or("WYF_MCP_URL", "")};
+    if (!set.mint_url.empty() && !set.mcp_url.empty()) return set;
+    if (!lane || lane->url.empty())
+        return fail("no mint_url/mcp_url: env unset, cache empty, and discovery unavailable");
+
+    const Json known = platform::read_json(engine.host.folders.app_data_dir() / "channels/wayfarer/connect-state.json");
+    const McpEndpoints kept{known["mint_url"].text_or(""), known["mcp_url"].text_or("")};
+    if (known["mcp_cache_relay"] == Json(lane->url) && are_allowed(kept)) return kept;
+
+    TRY(const McpEndpoints found, discover_agent_mcp_urls(engine.host, *lane, std::move(stop)));
+    if (found.mint_url.empty() || found.mcp_url.empty()) return fail("discovery: missing or empty mint_url/mcp_url");
+    if (!are_allowed(found)) return fail("discovery: mint_url/mcp_url must be https (or http to loopback)");
+    return found;
+}
+
+}  // namespace cloud

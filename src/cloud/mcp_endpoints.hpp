@@ -1,0 +1,27 @@
+#pragma once
+// Where the cloud of a chat server gives its agents their credentials and tools. The environment may say it, or an
+// earlier answer of the same server; else the server is asked. Any thread may call; a call lasts four seconds at most.
+
+#include <optional>
+#include <stop_token>
+#include <string>
+
+#include "common/result.hpp"
+#include "state/lanes.hpp"
+
+namespace engine {
+struct Engine;
+}
+
+namespace cloud {
+
+struct McpEndpoints {
+    std::string mint_url;
+    std::string mcp_url;
+    bool discovered = false;  // just now, so that it is worth remembering
+};
+
+common::Result<McpEndpoints> resolve_mcp_endpoints(engine::Engine& engine, const std::optional<state::LaneToken>& lane,
+                                                   std::stop_token stop);
+
+}  // namespace cloud
