@@ -102,6 +102,10 @@ export class PageTerminal {
     this.#terminal.focus();
   }
 
+  close() {
+    this.#terminal.dispose();
+  }
+
   // What a call that starts a program for this terminal needs. It begins empty.
   begin() {
     const terminal = this.#terminal;

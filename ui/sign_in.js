@@ -4,6 +4,7 @@ import { PageTerminal } from "./page_terminal.js";
 
 export const signingIn = {}; // the `runtime` while its terminal is open, and the `problem` of the last time
 let tell = () => {}; // whoever waits for the end
+let last; // terminal
 
 const showChange = () => document.dispatchEvent(new CustomEvent("acted", { detail: {} }));
 
@@ -26,15 +27,26 @@ export function signIn(runtime) {
 // Who comes back from the browser later finds his agent restarted all the same.
 export const closeSignIn = () => end(false);
 
+// Nothing can be drawn before the place is shown.
 export function openTerminal(element) {
   if (!element) return; // it is closed
-  const terminal = new PageTerminal(element, {
+  const observer = new ResizeObserver(() => {
+    if (element.clientHeight === 0) return;
+    observer.disconnect();
+    startIn(element);
+  });
+  observer.observe(element);
+}
+
+function startIn(element) {
+  last?.close();
+  const terminal = (last = new PageTerminal(element, {
     write: (data) => wyf.invoke("core_login_write", { data }),
     resize: ({ rows, cols }) => wyf.invoke("core_login_resize", { rows, cols }),
     showProblem: () => {}, // it has ended, and says so
     opensByClick: true,
     pageKeys: ["tab", "Shift+tab", "escape"], // nothing here needs them, and they lead out
-  });
+  }));
   const start = () => {
     if (!element.isConnected) return removeEventListener("wyf-reconnected", start);
     const options = { ...terminal.begin(), coreRuntime: signingIn.runtime };

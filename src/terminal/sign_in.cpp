@@ -319,9 +319,10 @@ void SignIn::report(Run& run, const SignInResult& result) {
         log(fmt::format("{} sign-in failed {}: {}", run.label(), about, reason));
     run.terminal->show("\r\n" + sign_in_result_text(result) + "\r\n");
 
+    const bool is_seen = run.terminal->has_page();  // which may close the terminal as soon as it hears of the result
     if (is_core) engine_.events.emit("core-login-result", common::encode(result));
     if (result.completed()) {
-        if (run.terminal->has_page())
+        if (is_seen)
             show_main_window_();
         else if (is_core)
             restart_core(cli_of(run.plan.target));

@@ -17,7 +17,7 @@ const showSignIn = (runtime) =>
   row(
     `Signing in to ${names[runtime]}`,
     {
-      text: "Go on in your browser. If it has not opened, click the address.",
+      text: "Go on in your browser. If it has not opened, click the address. Your agent then restarts.",
       actions: [button("Close", closeSignIn)],
     },
     h("div", { class: "wide screen", ref: openTerminal }),

@@ -40,7 +40,9 @@ async function change(runtime, agent, tell) {
       if (error) throw error;
       if (status !== "needs_sign_in") return `Your agent works with ${name} now.`;
       const text = "Your agent can change to it once you have signed in.";
-      if (!(await ask(`${name} is signed out`, text, "Sign in", "Not now")) || !(await signIn(runtime))) return false;
+      if (!(await ask(`${name} is signed out`, text, "Sign in", "Not now"))) return false;
+      tellPhase("Waiting for your sign-in…");
+      if (!(await signIn(runtime))) return false;
     }
   } finally {
     tellPhase = undefined;
