@@ -72,8 +72,7 @@ start_supervisor() {
 }
 
 start_gateway() {
-    local pid
-    pid=$(running "${gateway[@]}") && kill -USR1 "$pid" && return # it tells anew how it is
+    running "${gateway[@]}" >/dev/null && return
     start_daemon gateway "$python" "${gateway[1]}"
     for _ in {1..100}; do
         running "${gateway[@]}" >/dev/null && return
@@ -98,8 +97,9 @@ on_tmux() {
     )
     client=$!
     IFS= read -rd '' -t 10 -u "$descriptor" answer
-    (($? > 128)) && kill -KILL "$client" && return 124
+    local code=$?
     exec {descriptor}<&-
+    ((code > 128)) && kill -KILL "$client" && return 124
     printf %s "$answer"
     wait "$client"
 }

@@ -31,6 +31,10 @@ print_gateway_status() { # its process
         echo "gateway_state=stopped"
         return
     fi
+    for _ in {1..50}; do
+        [[ $run/gateway-asked -nt $run/gateway-status.json ]] || break
+        sleep 0.02
+    done
     read -r status 2>/dev/null <"$run/gateway-status.json"
     if [[ ! ${status-} =~ \"state\":\ \"([a-z_]+)\".*\"written_at\":\ ([0-9]+) ]]; then
         echo "gateway_state=unknown"
@@ -44,10 +48,11 @@ print_gateway_status() { # its process
 # It is asked many times a minute, so it starts next to nothing.
 print_status() {
     local look core terminal gateway_pid
+    # Unless it hangs, the gateway writes its status anew while we look at the core.
+    gateway_pid=$(running "${gateway[@]}") && : >"$run/gateway-asked" && kill -USR1 "$gateway_pid"
     look=$(on_tmux display-message -p -t "=$session:" '#{?pane_dead,,#{pane_pid} #{pane_tty}}' \; \
         capture-pane -p -t "=$session:" 2>/dev/null)
     read -r core terminal <<<"$look"
-    gateway_pid=$(running "${gateway[@]}")
     [[ $core ]] && running "${supervisor[@]}" >/dev/null && echo "availability=online" || echo "availability=offline"
     echo "core_pid=$core"
     [[ -z $core ]] || echo "core_terminal=$terminal"

@@ -52,8 +52,8 @@ Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std
       sign_in(engine, account_switch, supervision, std::move(show_main_window)),
       questions(engine),
       answers(engine, input, questions),
-      question_watch(engine.tasks, engine.host.clock, "questions", std::chrono::seconds(15),
-                     [this](std::stop_token stop) { look_for_questions(std::move(stop)); }),
+      screen_watch(engine.tasks, engine.host.clock, "screens", std::chrono::seconds(15),
+                   [this](std::stop_token stop) { look_at_screens(std::move(stop)); }),
       workspace_watch(engine.tasks, engine.host.clock, "workspace", std::chrono::seconds(5),
                       [&engine](std::stop_token) { engine.workspace.resolve_workspace_cached(); }) {}
 
@@ -62,18 +62,18 @@ void Agent::start() {
         supervision.launch.launch_packaged_engine(std::move(stop));
         workspace_watch.start();
     });
-    question_watch.start();
+    screen_watch.start();
     supervision.receive_watchdog.start();
-    sign_in_watchdog.start();
     ceremony_check.start();
 }
 
-void Agent::look_for_questions(std::stop_token stop) {
-    if (!engine.preferences.is_enabled(state::RuntimeSwitch::auth_watchdog)) return;
+void Agent::look_at_screens(std::stop_token stop) {
     const auto workspace = engine.workspace.resolve_workspace_cached();
-    if (!workspace) return;
-    questions.scan_hitl_prompts(*workspace);
-    answers.run_hitl_actions(*workspace, std::move(stop));
+    if (workspace && engine.preferences.is_enabled(state::RuntimeSwitch::auth_watchdog)) {
+        questions.scan_hitl_prompts(*workspace);
+        answers.run_hitl_actions(*workspace, stop);
+    }
+    sign_in_watchdog.check(std::move(stop));
 }
 
 void Agent::add_commands(commands::Table& table) {

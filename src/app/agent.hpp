@@ -30,7 +30,7 @@ struct Agent {
     // Launches the engine in the background, which takes minutes the first time.
     void start();
     void request_stop();  // ends what waits
-    void look_for_questions(std::stop_token stop);
+    void look_at_screens(std::stop_token stop);
 
     engine::Engine& engine;
     engine::ConsoleStatusBuilder status_builder;
@@ -59,7 +59,7 @@ struct Agent {
     terminal::SignIn sign_in;
     terminal::QuestionEvents questions;
     terminal::AnswerExecutor answers;
-    common::Watch question_watch;
+    common::Watch screen_watch;
     common::Watch workspace_watch;  // keeps the answer young on which many commands wait
 };
 

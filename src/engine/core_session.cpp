@@ -1,5 +1,6 @@
 #include "engine/core_session.hpp"
 
+#include <fmt/format.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -29,10 +30,8 @@ constexpr std::string_view runtime_variable = "KESTREL_CORE_RUNTIME";
 
 std::string core_target() { return "=" + std::string(core_session); }
 
-// A tmux client hands the server its environment and terminal, and obeys it. Of its default server it sees to that
-// itself.
+// A tmux client hands the server its environment and terminal, and obeys it.
 common::Result<> check_owner(const std::string& socket) {
-    if (socket.empty()) return {};
     struct stat status;
     if (::lstat(socket.c_str(), &status) != 0) return platform::system_failure(socket, errno);
     if (!S_ISSOCK(status.st_mode)) return fail(socket + " is no socket", ErrorKind::not_found);
@@ -108,12 +107,21 @@ std::string CoreSession::core_tmux_socket() const {
     return host_.environment.get("KESTREL_TMUX_SOCKET").value_or(shared_socket_);
 }
 
+std::string CoreSession::default_tmux_socket() const {
+    const std::string outer = host_.environment.get_or("TMUX", "");
+    if (const size_t end = std::min(outer.find(','), outer.size()); end > 0) return outer.substr(0, end);
+    std::error_code error;
+    const std::string folder = host_.environment.get_or("TMUX_TMPDIR", "");
+    return fmt::format("{}/tmux-{}/default", std::filesystem::is_directory(folder, error) ? folder : "/tmp",
+                       ::getuid());
+}
+
 std::string CoreSession::tmux_binary(const std::string& socket) { return resolve_tmux_binary(socket).value_or("tmux"); }
 
 // Several tmux programs may be installed, and a server talks only to its own version.
 common::Result<std::string> CoreSession::resolve_tmux_binary(const std::string& socket) {
     if (socket == host_.environment.get("KESTREL_TMUX_SOCKET")) return own_tmux(host_.environment);
-    CHECK(check_owner(socket));
+    CHECK(check_owner(socket.empty() ? default_tmux_socket() : socket));
     {
         std::scoped_lock lock(mutex_);
         if (const auto known = programs_.find(socket); known != programs_.end()) return known->second;
@@ -144,7 +152,7 @@ common::Result<std::string> CoreSession::resolve_tmux_binary(const std::string& 
 
 common::Result<platform::Command> CoreSession::tmux_command(const std::string& socket,
                                                             std::vector<std::string> arguments) {
-    CHECK(check_owner(socket));
+    CHECK(check_owner(socket.empty() ? default_tmux_socket() : socket));
     TRY(std::string program, resolve_tmux_binary(socket));
     // Without "-u" it prints "_" for a tabulator and all beyond ASCII where no locale is set.
     arguments = with_socket(socket, std::move(arguments));
@@ -184,13 +192,17 @@ bool CoreSession::core_runtime_is_codex(const std::string& socket) {
 }
 
 std::optional<CoreSession::Agent> CoreSession::find_core_agent(const std::string& socket) {
-    const auto panes = ask_tmux(socket, {"list-panes", "-s", "-t", pane_argument(core_session), "-F",
-                                         "#{window_index}.#{pane_index} #{pane_pid}"});
-    if (!panes) return std::nullopt;
-    const CoreRuntime runtime = core_runtime_is_codex(socket) ? CoreRuntime::codex : CoreRuntime::claude;
+    // It fails where the session has no such variable, and has told its panes by then.
+    const auto answer = run_tmux(
+        socket,
+        {"list-panes", "-s", "-t", pane_argument(core_session), "-F", "#{window_index}.#{pane_index} #{pane_pid}", ";",
+         "show-environment", "-t", core_target(), std::string(runtime_variable)},
+        answer_limit);
+    if (!answer || answer->out.empty()) return std::nullopt;
+    const CoreRuntime runtime = says_codex(answer->out) ? CoreRuntime::codex : CoreRuntime::claude;
     const std::vector<ProcessInfo> processes = list_processes_();
     std::vector<int> ids;
-    for (const std::string_view line : common::lines(*panes)) {
+    for (const std::string_view line : common::lines(answer->out)) {
         const auto words = common::words(line);
         int id = 0;
         if (words.size() < 2 ||

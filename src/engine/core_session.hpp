@@ -48,6 +48,7 @@ public:
 
     const std::string& shared_socket() const { return shared_socket_; }
     std::string core_tmux_socket() const;
+    std::string default_tmux_socket() const;
     std::string tmux_binary(const std::string& socket);
 
     // tmux with the socket's own program, "-u" and "-S". Fails when nobody answers there, or when the socket belongs to

@@ -13,6 +13,7 @@
 #include "engine/core_sign_in.hpp"
 #include "engine/core_state.hpp"
 #include "engine/layout.hpp"
+#include "engine/screens.hpp"
 #include "engine/scripts.hpp"
 #include "engine/vault.hpp"
 #include "engine/workspace.hpp"
@@ -45,6 +46,7 @@ struct Engine {
     Bash bash{host.environment};
     ConfigScript config{host, layout, bash};
     CoreSession core{host, layout, config, preferences, addresses.shared_tmux_socket, list_processes};
+    Screens screens{core, preferences, host.clock};
     Workspace workspace{host, layout, config, core, preferences};
     Scripts scripts{host, layout, bash, network, workspace};
     Vault vault{scripts};

@@ -37,18 +37,14 @@ bool tells_of_another_attempt(std::string_view line) {
 
 SignInWatchdog::SignInWatchdog(engine::Engine& engine, engine::AgentControl& agent,
                                std::function<void(const shell::Dialog&)> show)
-    : engine_(engine),
-      agent_(agent),
-      show_(std::move(show)),
-      watch_(engine.tasks, engine.host.clock, "auth-watchdog", 15s,
-             [this](std::stop_token stop) { check(std::move(stop)); }) {}
+    : engine_(engine), agent_(agent), show_(std::move(show)) {}
 
 void SignInWatchdog::check(std::stop_token stop) {
     if (!engine_.preferences.is_enabled(state::RuntimeSwitch::auth_watchdog)) {
         course_ = {};
         return;
     }
-    switch (observe_core_screen(engine_.core.capture_core_pane().value_or(""))) {
+    switch (observe_core_screen(engine_.screens.core())) {
         case Finding::nothing: break;
         case Finding::retry_loop: restart(std::move(stop)); break;
         case Finding::still_expired: tell_user(); break;

@@ -6,7 +6,7 @@
 #include <functional>
 #include <string>
 
-#include "common/watch.hpp"
+#include "common/clock.hpp"
 #include "engine/agent_control.hpp"
 #include "shell/shell.hpp"
 
@@ -21,8 +21,8 @@ public:
     // `show` must not wait for the user.
     SignInWatchdog(engine::Engine& engine, engine::AgentControl& agent, std::function<void(const shell::Dialog&)> show);
 
-    void start() { watch_.start(); }   // from now on it looks every 15 seconds
-    void check(std::stop_token stop);  // one such look, which lasts as long as the restart that follows from it
+    // One look, which lasts as long as the restart that follows from it. There should be one every 15 seconds.
+    void check(std::stop_token stop);
 
 private:
     enum class Finding { nothing, retry_loop, still_expired };
@@ -42,7 +42,6 @@ private:
     engine::AgentControl& agent_;
     const std::function<void(const shell::Dialog&)> show_;
     Course course_;
-    common::Watch watch_;
 };
 
 }  // namespace supervision

@@ -61,32 +61,19 @@ std::string event_file_name(std::string_view session, const std::string& guard) 
     return name + "-" + guard + ".json";
 }
 
-// On the user's own tmux server, only these are the engine's.
-bool is_core_name(std::string_view session) {
-    return session.starts_with("core-") && session.find_first_not_of("0123456789", 5) == std::string_view::npos;
-}
-
 }  // namespace
 
 void QuestionEvents::scan_hitl_prompts(const std::filesystem::path& workspace) {
     if (!first_scan_) first_scan_ = engine_.host.clock.now();
     const std::filesystem::path events = workspace / "state/hitl/events";
     std::set<Pane> seen;
-    for (const std::string& socket : {engine_.core.core_socket_info().socket, std::string()}) {
-        const std::string panes =
-            engine_.core.ask_tmux(socket, {"list-panes", "-a", "-F", "#{session_name}\t#{pane_current_command}"})
-                .value_or("");
-        for (const std::string_view line : common::lines(panes)) {
-            const size_t tab = line.find('\t');
-            if (tab == std::string_view::npos) continue;
-            const Pane pane{socket, std::string(line.substr(0, tab))};
-            if ((socket.empty() && !is_core_name(pane.session)) || !seen.insert(pane).second) continue;
-            const auto screen = engine_.core.tmux_capture_pane(socket, pane.session);
-            if (!screen) continue;
-            const auto published = publish(pane, common::trim(line.substr(tab)), classify_tui_screen(*screen), events);
-            if (!published)
-                common::print_error("hitl-events: write failed for " + pane.session + ": " + published.error().text);
-        }
+    for (const engine::Screen& screen : engine_.screens.look()) {
+        const Pane pane{screen.socket, screen.session};
+        seen.insert(pane);
+        if (!screen.text) continue;
+        const auto published = publish(pane, screen.program, classify_tui_screen(*screen.text), events);
+        if (!published)
+            common::print_error("hitl-events: write failed for " + pane.session + ": " + published.error().text);
     }
     // A session takes its question with it.
     std::erase_if(published_, [&](const auto& known) {

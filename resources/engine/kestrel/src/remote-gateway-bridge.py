@@ -216,7 +216,7 @@ class Api(BaseHTTPRequestHandler):
 
 class Server(ThreadingHTTPServer):
     """Whoever works on this machine may open connections: a new one ends the oldest of 32, and none lives for longer than
-    10 s.
+    15 s.
     """
 
     daemon_threads = True
@@ -229,7 +229,7 @@ class Server(ThreadingHTTPServer):
         self.opened[request] = time.monotonic()
         super().process_request(request, client_address)
 
-    def service_actions(self):  # after every new connection, and twice a second
+    def service_actions(self):  # after every new connection, and every 5 s
         connections = list(self.opened.items())
         for number, (request, opened) in enumerate(reversed(connections)):
             if number >= 32 or time.monotonic() - opened > 10:
@@ -252,7 +252,7 @@ def serve(what, port, handler):
     except OSError as error:
         tell(f"no {what}: {error}")
         return None
-    threading.Thread(target=server.serve_forever, daemon=True).start()
+    threading.Thread(target=server.serve_forever, args=(5,), daemon=True).start()
     return server.server_port
 
 

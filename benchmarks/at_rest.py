@@ -1,0 +1,48 @@
+#!/usr/bin/env python3
+"""What quill costs while nobody needs it: all that it and the engine do in five minutes with one idle core.
+
+    at_rest.py PROGRAM [SECONDS]      a quill-headless
+"""
+import json
+import os
+import pathlib
+import subprocess
+import sys
+import tempfile
+import time
+
+TESTS = pathlib.Path(__file__).resolve().parent.parent / "tests"
+ALONE = ["unshare", "--map-root-user", "--net", "--pid", "--fork", "--kill-child", "--mount-proc"]
+
+if os.getpid() != 1:  # there, all processes are ours
+    sys.exit(subprocess.call([*ALONE, sys.executable, *sys.argv]))
+
+
+def spent():
+    """Seconds of processor time so far, also by processes that have ended, and how many have been started."""
+    while os.waitid(os.P_ALL, 0, os.WEXITED | os.WNOHANG):
+        pass
+    ticks = 0
+    for stat in pathlib.Path("/proc").glob("[0-9]*/stat"):
+        ticks += sum(map(int, stat.read_text().rpartition(")")[2].split()[11:15]))
+    return ticks / os.sysconf("SC_CLK_TCK"), int(pathlib.Path("/proc/loadavg").read_text().split()[-1])
+
+
+with tempfile.TemporaryDirectory(prefix="quill-") as folder:
+    root = pathlib.Path(folder)
+    data = root / ".local/share/tessel.wyf.app"
+    environment = {"HOME": folder, "PATH": os.environ["PATH"], "TMPDIR": folder, "TMUX_TMPDIR": folder, "XDG_RUNTIME_DIR": folder}
+    (root / "settings.json").write_text(json.dumps({"ui_port": 0, "update_endpoints": [], "shared_tmux_socket": f"{folder}/shared"}))
+    subprocess.run(["ip", "link", "set", "lo", "up"], check=True)
+    subprocess.run([TESTS / "engine_scripts/stand_in_cli.sh", data, "claude"], check=True)
+    program = subprocess.Popen([sys.argv[1], "--settings", root / "settings.json"], env=environment,
+                               stdin=subprocess.PIPE, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+    log = root / ".local/state/Tessel/Logs/host.log"
+    while not log.exists() or "agent-online" not in log.read_text():
+        time.sleep(1)
+    time.sleep(30)  # until all is done that follows a start
+    seconds = int(sys.argv[2]) if len(sys.argv) > 2 else 300
+    before = spent()
+    time.sleep(seconds)
+    time_spent, processes = (after - start for after, start in zip(spent(), before))
+    print(f"at rest: {time_spent / seconds * 100:.2f} % of a core, {processes / seconds * 60:.0f} processes and threads a minute")
