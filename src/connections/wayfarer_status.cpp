@@ -49,7 +49,9 @@ Text WayfarerStatusProbe::lane_agent(const std::string& lane, std::stop_token st
     if (auto agent = state::agent_of_lane(engine_.host.folders, lane, token.token)) return agent;
     const auto agent = whoami_probe(engine_.host, token.url, token.token, std::move(stop));
     if (!agent) return std::nullopt;
-    (void)state::write_lane_agent(engine_.host.folders, lane, *agent, token.token);
+    // Unless the lane has been connected anew meanwhile.
+    if (const auto now = engine_.lanes.token(lane); now && *now && (*now)->token == token.token)
+        (void)state::write_lane_agent(engine_.host.folders, lane, *agent, token.token);
     return *agent;
 }
 
