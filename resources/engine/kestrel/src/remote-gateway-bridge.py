@@ -271,20 +271,20 @@ def main():
     while True:
         port = port or serve("local API", int(os.environ.get("KESTREL_API_PORT") or 7843), Api)
         dashboard_port = dashboard_port or serve("dashboard", dashboard.PORT, dashboard.Dashboard)
-        relays.check_when_due()
-        pause = max(0, relays.next_check - time.monotonic())
         try:
-            if port:
+            if port:  # first of all, for whoever asks has read it there
                 write_private(STATE / "agent-api.token", Api.token + "\n")
+            relays.check_when_due()
             chosen = active_lane() if active_lane() in files else next(iter(files), None)
             for lane, file in [*files.items(), (chosen, data_dir() / "run/gateway-status.json")]:
                 relay = relays.served.get(lane)
                 status = {**relays.status(relay), "server": relay and server_of(relay)}
                 status |= {"api_port": port, "dashboard_port": dashboard_port, "written_at": int(time.time())}
                 write_private(file, json.dumps(status))
+            pause = max(0, relays.next_check - time.monotonic())
         except OSError as failure:
             tell(f"the status cannot be written, and is tried again: {failure}")
-            pause = min(pause, 5)
+            pause = 5
         signal.sigtimedwait({signal.SIGUSR1}, pause)
 
 
