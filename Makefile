@@ -49,6 +49,7 @@ bench:
 	@for name in $(benchmarks); do echo "== $$name"; build/$$name 2>/dev/null | grep -v ^SpiRegistry || exit; done
 	@echo "== update"; benchmarks/update.py build/quill-headless
 	@echo "== cloud_calls"; benchmarks/cloud_calls.py build/quill-headless
+	@echo "== account_switch"; benchmarks/account_switch.py build/quill-headless
 
 test-real-cli:
 	cmake -G Ninja -B build

@@ -28,6 +28,9 @@ In a case, `prepare` starts it on a port that `settings.json` names, too, and `$
     "$TESTS/cloud/server.py" "$TMPDIR/cloud" --port "$PORT1"
     $ grep '"GET /api/me"' "$TMPDIR/cloud/requests"
 
+It is the maker of Claude Code as well: whoever comes with the token "ann-1" is ann@example.org and gets the answer "OK.",
+unless the token says "refused".
+
 C++ tests use tests/cloud/cloud.hpp.
 """
 import argparse
@@ -123,8 +126,31 @@ def connect_answer(came):
     return None
 
 
+def claude_answer(came):
+    """Of the maker of Claude Code; None for other requests."""
+    token = came["headers"].get("authorization", "").removeprefix("Bearer ")
+    if came["request"] == "GET /api/oauth/profile":
+        return {"body": {"account": {"email": token.partition("-")[0] + "@example.org"}}}
+    if came["request"] != "POST /v1/messages":
+        return None
+    if "refused" in token:
+        return {"status": 401, "body": {"type": "error", "error": {"type": "authentication_error", "message": "no"}}}
+    message = {"id": "m", "type": "message", "role": "assistant", "model": "haiku", "usage": {"input_tokens": 1, "output_tokens": 1}}
+    text = {"type": "text", "text": "OK."}
+    if not json.loads(came["body"]).get("stream"):
+        return {"body": message | {"content": [text], "stop_reason": "end_turn"}}
+    events = [{"type": "message_start", "message": message | {"content": []}},
+              {"type": "content_block_start", "index": 0, "content_block": text | {"text": ""}},
+              {"type": "content_block_delta", "index": 0, "delta": {"type": "text_delta", "text": "OK."}},
+              {"type": "content_block_stop", "index": 0},
+              {"type": "message_delta", "delta": {"stop_reason": "end_turn"}, "usage": {"output_tokens": 1}},
+              {"type": "message_stop"}]
+    return {"headers": {"Content-Type": "text/event-stream"},
+            "body": "".join(f"event: {event['type']}\ndata: {json.dumps(event)}\n\n" for event in events)}
+
+
 def own_answer(came):
-    answer = connect_answer(came)
+    answer = connect_answer(came) or claude_answer(came)
     if answer is not None:
         return answer
     request, query = came["request"], dict(urllib.parse.parse_qsl(came["query"]))
