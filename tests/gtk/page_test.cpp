@@ -3,6 +3,7 @@
 #include "app/ui_server.hpp"
 #include "engine/core_state.hpp"
 #include "gtk_shell_fixture.hpp"
+#include "state/addresses.hpp"
 
 namespace {
 
@@ -12,8 +13,13 @@ constexpr const char* eyes_and_hands = R"(
     new MutationObserver(() => wyf.invoke("words", document.body.innerText))
         .observe(document, { subtree: true, childList: true, characterData: true, attributes: true });
     wyf.listen("press", ({ payload }) =>
-        [...document.querySelectorAll("button, a, label")]
+        [...(document.querySelector("dialog[open]") ?? document).querySelectorAll("button, a, label")]
             .find((control) => control.offsetParent && control.textContent.trim() === payload).click());
+    wyf.listen("type", ({ payload: [name, text] }) => {
+        const { control } = [...document.querySelectorAll("label")].find(({ textContent }) => textContent === name);
+        control.value = text;
+        control.form.requestSubmit();
+    });
     wyf.listen("key", ({ payload }) =>
         document.activeElement.dispatchEvent(new KeyboardEvent("keydown", { bubbles: true, ...payload })));
     wyf.listen("reconnect", () => dispatchEvent(new Event("wyf-reconnected")));
@@ -63,6 +69,7 @@ protected:
         }
     }
     void press(const char* control) { emit("press", control); }
+    void type(const char* field, const char* text) { emit("type", Json::Array{field, text}); }
     void emit(const std::string& event, const Json& payload = {}) {
         for (size_t place = 0; place < listeners_.size(); ++place)
             if (listeners_[place].first == event)
@@ -351,6 +358,46 @@ TEST_F(OwnPage, SaysHowOldAFigureIsOrWhyItIsMissing) {
     EXPECT_EQ(calls_["refresh_usage_snapshot"], 1);
     press("Ask now");
     take("refresh_usage_snapshot");
+}
+
+TEST_F(OwnPage, ConnectsTheAgentAndMovesItBetweenServers) {
+    answers_["console_status"] = running;
+    answers_["sign_in_lanes"] = Json::Object{
+        {"active", "two_dexample"}, {"parked", Json::Array{"primary"}}, {"user_started", Json::Array{"a_hb_dexample"}}};
+    answers_["channel_env_status"] = Json::Object{{"SLACK_APP_TOKEN", true}};
+    open_page("/#/connections");
+    const std::string primary = state::Addresses().product_domains.front();
+    words_with(primary + "\nRests");
+    const std::string words = words_with("Slack app\nSet");
+    for (const char* said : {"two.example\nYour agent is here.", "a-b.example\nKeeps running.", "Slack bot\nNot set"})
+        EXPECT_TRUE(words.contains(said)) << said << " in\n" << words;
+    press("Keep running");
+    EXPECT_EQ(answer("start_sign_in_lane")["lane"], Json("primary"));
+    type("Slack bot", "k3y");
+    EXPECT_EQ(answer("write_channel_env")["entries"], Json(Json::Object{{"SLACK_BOT_TOKEN", "k3y"}}));
+
+    type("Connect code", "three.example|t");
+    words_with("This is no connect code.");
+    type("Connect code", "https://three.example|t");
+    EXPECT_EQ(answer("write_connect_env"),
+              Json(Json::Object{{"envLine", "https://three.example|t"}, {"homeserver", "https://three.example"}}));
+    EXPECT_EQ(answer("note_active_homeserver")["homeserver"], Json("https://three.example"));
+    words_with("Your agent has joined three.example.");
+
+    answers_["core_connect_offer"] = Json::Object{{"server", "four.example"},
+                                                  {"current", Json::Array{"two.example"}},
+                                                  {"checkout", nullptr},
+                                                  {"unreachable", nullptr}};
+    type("Connect code", "https://four.example|t");
+    words_with("You run it yourself. It is on two.example now.");
+    press("Connect");
+    take("core_connect_accept").answer(common::fail("your agent did not answer"));
+    words_with("your agent did not answer");
+    press("Answer");
+    words_with("Not now");
+    press("Not now");
+    answer("core_connect_decline");
+    EXPECT_EQ(calls_["write_connect_env"], 2);
 }
 
 TEST_F(OwnPage, LeadsThroughAnUpdate) {

@@ -1,13 +1,35 @@
-import { button, field, group, row } from "../elements.js";
+import { ask, button, field, group, note, row, when } from "../elements.js";
 
 const title = "Your agent must be let in again";
+const makersServer = "wayfarer.example"; // that of the primary lane
 
-export const asks = { reenrolment: () => wyf.invoke("reenroll_current_state") };
+// A messenger's keys, by the names of its variables.
+const messengers = {
+  discord: { DISCORD_BOT_TOKEN: "Discord bot" },
+  telegram: { TELEGRAM_BOT_TOKEN: "Telegram bot" },
+  slack: { SLACK_BOT_TOKEN: "Slack bot", SLACK_APP_TOKEN: "Slack app" },
+};
 
-export const events = { "reenroll-state": () => {} };
+async function readKeys() {
+  const read = (channel) => wyf.invoke("channel_env_status", { channel });
+  return Object.assign({}, ...(await Promise.all(Object.keys(messengers).map(read))));
+}
+
+export const asks = {
+  reenrolment: () => wyf.invoke("reenroll_current_state"),
+  offer: () => wyf.invoke("core_connect_offer"),
+  lanes: () => wyf.invoke("sign_in_lanes"),
+  keys: readKeys,
+};
+
+export const events = { "reenroll-state": () => {}, "core-connect-offer": () => {} };
+
+const nameOffer = ({ server }) => `May your agent join ${server}?`;
 
 export async function notice() {
   if ((await asks.reenrolment())?.status === "pending") return title;
+  const offer = await asks.offer();
+  if (offer) return nameOffer(offer);
 }
 
 const cancel = () => wyf.invoke("connect_code_handoff_cancel");
@@ -31,9 +53,83 @@ const showReenrolment = ({ relink_code: code, concierge_mxid: concierge }) =>
     actions: [button("Copy the code", () => copy(code))],
   });
 
-export const show = ({ reenrolment: { value } }) =>
+let joined; // what came of the last offer, whose row is gone by then
+
+// Only whoever runs his agent himself is asked.
+const describeOffer = ({ current, unreachable }) =>
+  unreachable ?? `You run it yourself. It is on ${current.join(", ") || "no server"} now.`;
+
+async function decide(offer) {
+  joined = undefined;
+  if (await ask(nameOffer(offer), describeOffer(offer), "Connect", "Not now"))
+    joined = await wyf.invoke("core_connect_accept");
+  else await wyf.invoke("core_connect_decline");
+  return joined !== undefined;
+}
+
+const showOffer = (offer) =>
+  row(nameOffer(offer), {
+    text: describeOffer(offer),
+    actions: [button("Answer", () => decide(offer), { main: true })],
+  });
+
+// The row of that server says then that the agent is there.
+const moveTo = (homeserver) => wyf.invoke("note_active_homeserver", { homeserver }).then(() => {});
+
+async function connect(code, tell) {
+  const [, homeserver] = /^(https?:\/\/[^\s|]+)\|\S+$/.exec(code) ?? [];
+  if (!URL.canParse(homeserver)) throw "This is no connect code. One begins with the address of its chat server.";
+  tell({ words: "Connecting…" });
+  const outcome = await wyf.invoke("write_connect_env", { envLine: code, homeserver });
+  const server = new URL(homeserver).host;
+  const offer = await asks.offer();
+  if (offer?.server === server) return decide(offer);
+  const { core_kind: kind } = await wyf.invoke("console_status");
+  if (kind === "external") return outcome;
+  await moveTo(homeserver);
+  return `Your agent has joined ${server}.`;
+}
+
+// "two_dexample" is two.example.
+const letters = { _d: ".", _h: "-", _u: "_" };
+const nameServer = (lane) => (lane === "primary" ? makersServer : lane.replace(/_[dhu]/g, (code) => letters[code]));
+
+function showServer(lane, { active, user_started: kept }) {
+  const server = nameServer(lane);
+  if (lane === active) return row(server, { text: "Your agent is here." });
+  const isKept = kept.includes(lane);
+  const keep = button("Keep running", () => wyf.invoke("start_sign_in_lane", { lane }).then(() => {}));
+  return row(server, {
+    text: isKept ? "Keeps running." : "Rests while your agent is elsewhere.",
+    actions: [!isKept && keep, button("Switch", () => moveTo(`https://${server}`))].filter(Boolean),
+  });
+}
+
+function showServers(lanes) {
+  const all = new Set([lanes.active, ...lanes.user_started, ...lanes.parked]);
+  return [...all].filter((lane) => lane && lane !== "all").map((lane) => showServer(lane, lanes));
+}
+
+const showKey = (channel, key, name, isSet) =>
+  field(name, { text: isSet ? "Set" : "Not set", secret: true }, (value) =>
+    wyf.invoke("write_channel_env", { channel, entries: { [key]: value } }).then(() => {}),
+  );
+
+export const show = ({ reenrolment, offer, lanes, keys }) => [
   group(
     "Where your agent can be reached",
-    value?.status === "pending" && showReenrolment(value),
+    reenrolment.value?.status === "pending" && showReenrolment(reenrolment.value),
+    offer.value ? showOffer(offer.value) : joined && note(joined),
+    when(lanes, showServers),
     field("Chat server", { text: "You confirm it in your browser.", hint: "chat.example.org", does: "Add" }, add),
-  );
+    field("Connect code", { text: "Where the server gave you one.", secret: true, does: "Connect" }, connect),
+  ),
+  group(
+    "Keys for other messengers",
+    when(keys, (isSet) =>
+      Object.entries(messengers).flatMap(([channel, names]) =>
+        Object.entries(names).map(([key, name]) => showKey(channel, key, name, isSet[key])),
+      ),
+    ),
+  ),
+];
