@@ -94,8 +94,7 @@ Result<ClaudeProbe> run_claude_probe(engine::Engine& engine, const Path& claude,
     command.arguments = {"-p", "Reply with OK.", "--model", "haiku", "--max-turns", "1"};
     command.folder = folder;  // so that it reads nobody's project
     auto answer = probe(engine, command, std::move(stop));
-    const std::string* email = platform::read_json(folder / ".claude.json")["oauthAccount"]["emailAddress"].as_text();
-    return ClaudeProbe{std::move(answer), email ? std::optional(*email) : std::nullopt};
+    return ClaudeProbe{std::move(answer), claude_folder_account(folder)};
 }
 
 ProbeVerdict judge_probe_output(const std::optional<ProbeAnswer>& answer,
