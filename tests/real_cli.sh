@@ -52,8 +52,10 @@ check "… without a copy of itself" test ! -e "$settings/packages"
 check "everything stops" control stop
 
 mkfifo "$HOME/calls"
-"$1/../quill-headless" <"$HOME/calls" >"$HOME/answers" 2>"$HOME/log" &
+"$1/../quill-headless" <"$HOME/calls" >"$HOME/answers" 2>/dev/null &
 exec 7>"$HOME/calls"
+check "the program starts the engine" becomes \
+    grep "engine outcome" "$HOME/.local/state/Tessel/Logs/host.log"
 opens_its_page() { # claude|codex
     printf '{"id":1,"invoke":"core_login_start","args":{"onOutput":"channel:1","rows":24,"cols":80,"coreRuntime":"%s"}}\n' \
         "$1" >&7

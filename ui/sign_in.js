@@ -33,7 +33,7 @@ export function openTerminal(element) {
   const observer = new ResizeObserver(() => {
     if (element.clientHeight === 0) return;
     observer.disconnect();
-    startIn(element);
+    setTimeout(() => startIn(element));
   });
   observer.observe(element);
 }
