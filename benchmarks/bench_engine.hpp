@@ -9,7 +9,11 @@ struct BenchEngine {
     common::Tasks tasks{};
     shell::Events events{tasks};
     logging::BootRecorder boot{host, "benchmark"};
-    const state::Addresses addresses{.shared_tmux_socket = folder / "none"};
+    const state::Addresses addresses = [this] {
+        state::Addresses addresses;
+        addresses.shared_tmux_socket = folder / "none";
+        return addresses;
+    }();
     engine::Engine engine{.host = host,
                           .tasks = tasks,
                           .events = events,

@@ -13,6 +13,7 @@
 #include "common/bug.hpp"
 #include "connections/connect_writer.hpp"
 #include "connections/lane_commands.hpp"
+#include "platform/files.hpp"
 #include "platform/gio_desktop.hpp"
 
 namespace {

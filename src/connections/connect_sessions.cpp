@@ -115,8 +115,9 @@ Result<> ConnectSessions::load() {
     const auto read = [&]() -> Result<> {
         TRY(const auto text, platform::read_file_if_present(file()));
         if (!text) {
-            if (sessions_.empty() && state::connect_sessions_seen(host_.folders))
+            if (!is_loaded_ && state::connect_sessions_seen(host_.folders))
                 return fail(file().native() + " is missing after a session began here");
+            is_loaded_ = true;
             return {};
         }
         auto json = common::parse_json(*text);

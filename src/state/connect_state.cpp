@@ -66,12 +66,18 @@ LaneBinding read_binding(const Json& document, std::string_view lane, std::span<
     return binding;
 }
 
+void write(Json::Object& document, const char* member, std::string_view lane, const std::string& text) {
+    if (text.empty())
+        document.remove(name_of(member, lane));
+    else
+        document.set(name_of(member, lane), text);
+}
+
 void write_binding(Json::Object& document, std::string_view lane, std::span<const Member> members,
                    const LaneBinding& binding) {
-    for (const Member& member : members) {
-        const auto text_of = [](Stamp stamp) { return stamp == 0 ? "" : std::to_string(stamp); };
-        document.set(name_of(member.name, lane), member.text ? binding.*member.text : text_of(binding.*member.stamp));
-    }
+    const auto text_of = [](Stamp stamp) { return stamp == 0 ? "" : std::to_string(stamp); };
+    for (const Member& member : members)
+        write(document, member.name, lane, member.text ? binding.*member.text : text_of(binding.*member.stamp));
 }
 
 std::optional<std::string> text_in(const Json& document, std::string_view name) {
@@ -120,7 +126,7 @@ Result<> write_lane_record(const platform::Folders& folders, std::string_view la
     return edit(folders, [&](Json::Object& document) {
         write_binding(document, lane, record_members, record);
         write_binding(document, lane, intent_members, {});
-        document.set(name_of(replaced_account, lane), record.replaced_other_account ? "1" : "");
+        write(document, replaced_account, lane, record.replaced_other_account ? "1" : "");
     });
 }
 

@@ -15,8 +15,14 @@ protected:
     }
     // All that can stand there.
     void bind(const std::string& lane) {
-        const LaneBinding binding{
-            .operation = "o", .account = "u", .journey = "j", .agent = "@a:b", .session = "s", .at = 7, .finished = 8};
+        const LaneBinding binding{.operation = "o",
+                                  .account = "u",
+                                  .journey = "j",
+                                  .agent = "@a:b",
+                                  .session = "s",
+                                  .at = 7,
+                                  .finished = 8,
+                                  .replaced_other_account = true};
         EXPECT_TRUE(write_lane_record(host.folders, lane, binding));
         EXPECT_TRUE(write_lane_intent(host.folders, lane, binding));
         EXPECT_TRUE(write_lane_agent(host.folders, lane, "@a:b", common::Secret("t")));
