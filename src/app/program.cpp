@@ -1,6 +1,5 @@
 #include "app/program.hpp"
 
-#include "accounts/secret_store.hpp"
 #include "app/context/product.hpp"
 #include "app/operations/operations.hpp"
 #include "app/resources.hpp"
@@ -71,11 +70,14 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                    }),
       cli_install_(engine_),
       usage_meter_(engine_, {.has_api_key =
-                                 [&host](const std::string& agent, std::stop_token stop) {
-                                     return accounts::SecretStore(host).keychain_entry_exists(
-                                         "tessel.wyf.app.agy-gemini-key." + agent, "GEMINI_API_KEY", std::move(stop));
+                                 [this](const std::string& agent, std::stop_token stop) {
+                                     return agent_.api_keys.uses_key(agent, accounts::AccountRuntime::antigravity,
+                                                                     stop);
                                  },
-                             .read_sign_in = [] { return std::nullopt; }}),  // only its own program finds it
+                             .read_sign_in =
+                                 [this](std::stop_token stop) {
+                                     return agent_.antigravity_sign_ins.read_saved_sign_in("gemini", stop);
+                                 }}),
       updates_(host, tasks_, events_, shell, addresses_,
                {.relaunch = [this] { relaunch(); }, .changed = [this] { menus_.refresh(); }}),
       menus_(engine_, agent_.supervision, agent_.model_switch, updates_, shell,

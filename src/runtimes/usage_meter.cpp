@@ -137,7 +137,7 @@ Result<ProviderUsage> UsageMeter::agent_usage(const std::string& agent, const st
     if (antigravity_.has_api_key(agent, stop))
         return ProviderUsage{.error = "This agent uses a Gemini API key, so its usage isn't shown here.",
                              .provider = runtime};
-    const auto sign_in = antigravity_.read_sign_in();
+    const auto sign_in = antigravity_.read_sign_in(stop);
     return fetcher_.fetch_antigravity_usage(read_antigravity_gemini_token(sign_in, engine_.host.clock.real_time()), key,
                                             stop);
 }

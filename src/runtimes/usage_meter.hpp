@@ -23,7 +23,7 @@ public:
     // How an agent on Antigravity is signed in.
     struct Antigravity {
         std::function<bool(const std::string& agent, std::stop_token stop)> has_api_key;
-        std::function<common::Result<std::optional<common::Secret>>()> read_sign_in;
+        std::function<common::Result<std::optional<common::Secret>>(std::stop_token stop)> read_sign_in;
     };
 
     UsageMeter(engine::Engine& engine, Antigravity antigravity);
