@@ -4,6 +4,7 @@
 import { describeAgent, listFacts } from "./agent_state.js";
 import { ask } from "./elements.js";
 import { startFrame } from "./frame.js";
+import { install } from "./install.js";
 import { showRecordingBar } from "./recording_bar.js";
 import { signIn } from "./sign_in.js";
 import { AgentTerminal } from "./terminal.js";
@@ -33,7 +34,13 @@ async function setUp() {
   const runtime = document.querySelector("[name=runtime]:checked").value;
   await wyf.invoke("set_core_runtime", { runtime });
   localStorage.setItem(choiceKey, runtime);
-  await start();
+  const isInstalled = (await wyf.invoke("claude_install_check", { runtime }))?.installed;
+  if (isInstalled || isGlance) return start(); // which installs what is missing, too
+  last.running = performance.now();
+  install(runtime).then((isDone) => {
+    if (isDone) location.hash = "#/";
+    else localStorage.removeItem(choiceKey);
+  });
 }
 
 async function start() {

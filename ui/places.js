@@ -1,7 +1,7 @@
 // All that the settings show, in this order; a gap parts the groups. Each place names its subjects: files in subjects/.
 export const places = [
   {
-    "Coding assistant": ["assistant"],
+    "Coding assistant": ["assistant", "coding_tools", "history"],
     Accounts: ["accounts"],
     Usage: ["usage"],
     Cloud: ["cloud"],

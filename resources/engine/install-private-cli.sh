@@ -66,8 +66,15 @@ download=$(mktemp -d "$data/cli/.download.XXXXXX") && mkdir "$lock" && echo $$ >
 trap 'rm -rf "$lock" "$download"' EXIT
 
 say "downloading $kind $version"
-npm pack --silent --cache "$download/cache" --pack-destination "$download" "$package" >/dev/null ||
-    fail 3 "the download failed"
+show_size() { # for whoever watches; npm does not tell how much has come
+    while sleep 1 && kill -0 $$; do printf '\r%s MB ' "$(du -sm "$download/cache" | cut -f 1)"; done 2>/dev/null 8<&-
+}
+[[ ! -t 1 ]] || show_size &
+npm pack --silent --cache "$download/cache" --pack-destination "$download" "$package" >/dev/null
+outcome=$?
+kill $! 2>/dev/null
+[[ ! -t 1 ]] || echo
+((outcome == 0)) || fail 3 "the download failed"
 archive=$(echo "$download"/*.tgz)
 
 if [[ $kind == claude ]]; then

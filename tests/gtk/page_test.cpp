@@ -79,6 +79,8 @@ protected:
     std::map<std::string, Json, std::less<>> answers_ = {
         // all others are null
         {"app_update_current_state", Json::Object{{"status", "none"}}},
+        {"claude_import_scan", Json::Object{{"sessions", 0}}},
+        {"claude_install_check", Json::Object{{"installed", false}}},
         {"agent_account_status", Json::Object{{"account", nullptr}, {"coreRuntime", "claude"}}}};
     std::map<std::string, int, std::less<>> calls_;  // how many came
 
@@ -109,6 +111,7 @@ TEST_F(OwnPage, ShowsTheTerminalAndReturnsToIt) {
 }
 
 TEST_F(OwnPage, HasWordsForEveryRefusalAndTriesAgain) {
+    answers_["claude_install_check"] = Json::Object{{"installed", true}};  // by now
     open_page();
     for (const auto runtime : {state::CoreRuntime::claude, state::CoreRuntime::codex})
         for (int exit_code = 1; exit_code < 100; ++exit_code) {
@@ -164,6 +167,22 @@ TEST_F(OwnPage, SetsUpAnAgentAndSaysSo) {
     press("Codex");
     press("Set it up");
     EXPECT_EQ(answer("set_core_runtime")["runtime"], Json("codex"));
+    answers_["get_core_runtime"] = "codex";
+
+    const auto take_installation = [&] {
+        Call install = take("claude_install_start");
+        EXPECT_EQ(install.arguments["runtime"], Json("codex"));
+        EXPECT_GT(install.arguments["cols"].as_number(), 40);
+        install.channel(*install.arguments["onOutput"].as_text())->send_bytes("160 MB", {});
+        install.answer(Json());
+        words_with("Installing Codex");
+    };
+    take_installation();
+    emit("claude-install-exit", Json::Object{{"ok", false}, {"code", 6}, {"reason", "no-curl"}});
+    words_with("Install the package npm on this computer first.");
+    press("Try again");
+    take_installation();
+    emit("claude-install-exit", Json::Object{{"ok", true}, {"code", 0}, {"reason", nullptr}});
     answer("retry_engine_start");
     answers_["console_status"] = Json::Object{{"core_running", false}, {"core_runtime", "codex"}};
     for (std::string words; !words.contains("Installing Codex"); words = words_with(""))

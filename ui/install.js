@@ -1,0 +1,66 @@
+// Installs a coding assistant while the person watches, in a terminal that subjects/coding_tools.js shows.
+
+import { PageTerminal } from "./page_terminal.js";
+
+// The `runtime` whose installer runs; or the one that `failed` last, and the `problem`.
+export const installing = {};
+let tell = () => {}; // whoever waits for the end
+let isStopped = false; // by the person
+
+const showChange = () => document.dispatchEvent(new CustomEvent("acted", { detail: {} }));
+
+// By the words of the program for how the installer can end.
+const reasons = {
+  download: "The download failed. Make sure that this computer is online.",
+  checksum: "What was downloaded is not what its maker has published, so nothing was installed.",
+  signature: "What was downloaded was not signed by its maker, so nothing was installed.",
+  platform: "There is none for this kind of computer.",
+  "no-curl": "Install the package npm on this computer first.",
+  "no-answer": "It was installed, but does not start.",
+  config: "Tessel's own installer is damaged. Install Tessel anew.",
+  "no-pin": "Tessel's own installer is damaged. Install Tessel anew.",
+};
+
+function end(problem) {
+  const failed = problem && installing.runtime;
+  Object.assign(installing, { runtime: undefined, failed, problem });
+  tell(!problem);
+  showChange();
+}
+
+// Opens the terminal, and comes back with whether the assistant is installed.
+export function install(runtime) {
+  if (!installing.runtime) Object.assign(installing, { runtime, failed: undefined, problem: undefined });
+  location.hash = "#/coding-assistant";
+  showChange();
+  return new Promise((resolve) => (tell = resolve));
+}
+
+export function openTerminal(element) {
+  if (!element) return; // it is closed
+  const terminal = new PageTerminal(element, {
+    write: async () => {}, // the installer asks nothing
+    resize: ({ rows, cols }) => wyf.invoke("claude_install_resize", { rows, cols }),
+    showProblem: () => {}, // it has ended, and says so
+    pageKeys: ["tab", "Shift+tab", "escape"],
+  });
+  isStopped = false;
+  const { runtime } = installing;
+  wyf.invoke("claude_install_start", { ...terminal.begin(), runtime }).catch((problem) => end(String(problem)));
+}
+
+export function stopInstallation() {
+  isStopped = true;
+  return wyf.invoke("claude_install_end");
+}
+
+// What the program tells at the end. The agent, which could not start without, then does.
+export async function finishInstallation({ ok, reason }) {
+  const { runtime } = installing;
+  if (!runtime) return;
+  if (!ok)
+    return end(isStopped ? "Nothing was installed." : (reasons[reason] ?? "The installer ended before it was done."));
+  if ((await wyf.invoke("get_core_runtime")) === runtime)
+    await wyf.invoke("retry_engine_start", { reason: "its coding assistant was installed" });
+  end();
+}

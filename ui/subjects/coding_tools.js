@@ -1,0 +1,58 @@
+import { button, group, h, row } from "../elements.js";
+import { finishInstallation, install, installing, openTerminal, stopInstallation } from "../install.js";
+import { signIn } from "../sign_in.js";
+
+const names = { claude: "Claude Code", codex: "Codex" };
+const runtimes = Object.keys(names);
+
+// Whether one is signed in takes seconds, so that is asked apart.
+const askEach = (command) =>
+  runtimes.map((runtime) => [`${command} ${runtime}`, () => wyf.invoke(command, { runtime })]);
+
+export const asks = {
+  current: () => wyf.invoke("get_core_runtime"),
+  ...Object.fromEntries([...askEach("claude_install_check"), ...askEach("claude_auth_check")]),
+};
+
+export const events = { "claude-install-exit": finishInstallation };
+
+const showInstallation = (runtime) =>
+  row(
+    `Installing ${names[runtime]}`,
+    { text: "This takes a few minutes.", actions: [button("Stop", stopInstallation)] },
+    h("div", { class: "wide screen low", ref: openTerminal }),
+  );
+
+const numberOf = (version) => version.match(/\d+(\.\d+)+/)?.[0] ?? version; // "codex-cli 0.167.2"
+
+// What is so, and the one thing to do next.
+function describe(runtime, tool, account, isCurrent) {
+  const step = (label, action) => [button(label, action, { main: isCurrent })];
+  const setUp = (label) => step(installing.failed === runtime ? "Try again" : label, () => void install(runtime));
+  if (!tool) return { text: "Looking…" };
+  if (!tool.installed) return { text: "Not installed", actions: setUp("Install") };
+  if (!tool.version) return { text: "Installed, but it does not start", actions: setUp("Repair") };
+  const isSignedOut = account?.authed === false;
+  const words = isSignedOut ? "signed out" : (account?.account ?? (account?.authed && "signed in"));
+  return {
+    text: [numberOf(tool.version), words].filter(Boolean).join(" · "),
+    actions: isSignedOut ? step("Sign in", () => void signIn(runtime)) : [],
+  };
+}
+
+export const show = ({ current, ...facts }) =>
+  group(
+    "Coding tools",
+    runtimes.map((runtime) => {
+      if (installing.runtime === runtime) return showInstallation(runtime);
+      const [tool, account] = ["claude_install_check", "claude_auth_check"].map(
+        (command) => facts[`${command} ${runtime}`].value,
+      );
+      const problem = installing.failed === runtime && installing.problem;
+      return row(
+        names[runtime],
+        describe(runtime, tool, account, runtime === current.value),
+        problem && h("p", { class: "wide problem", role: "alert" }, problem),
+      );
+    }),
+  );

@@ -1,0 +1,55 @@
+import { button, group, row, when } from "../elements.js";
+
+const pause = 5_000;
+let isQueued = false; // the agent has been asked, and has not begun yet
+let timer;
+
+// Tells how far the agent is as long as somebody looks.
+async function follow() {
+  const status = await wyf.invoke("claude_import_status");
+  isQueued &&= !status;
+  clearTimeout(timer);
+  if (isQueued || isUnderWay(status))
+    timer = setTimeout(() => document.dispatchEvent(new CustomEvent("acted", { detail: {} })), pause);
+  return status;
+}
+
+export const asks = { history: () => wyf.invoke("claude_import_scan"), reading: follow };
+
+const isUnderWay = (status) => status && status.summarized < status.sessions;
+const count = (number, one) => `${number.toLocaleString("en")} ${one}${number === 1 ? "" : "s"}`;
+
+async function handOver() {
+  await wyf.invoke("claude_import_queue", { consentAt: new Date().toISOString() });
+  isQueued = true;
+  return "Your agent begins when it has time, and writes to you when it is done.";
+}
+
+function describeReading(status) {
+  if (!status) return {};
+  const { summarized, sessions } = status;
+  if (isUnderWay(status))
+    return { working: { words: `${summarized} of ${count(sessions, "session")} read`, share: summarized / sessions } };
+  return { note: `Your agent has read ${count(summarized, "session")}.` };
+}
+
+export const show = ({ history, reading }) =>
+  group(
+    "History",
+    when(
+      history,
+      ({ sessions, projects, bytes }) => {
+        if (!sessions) return [];
+        const { working, note } = describeReading(reading.value);
+        const size = `${Math.ceil(bytes / 1e6).toLocaleString("en")} MB`;
+        const amount = `${count(sessions, "session")} in ${count(projects, "project")}, ${size}.`;
+        const offer = "Your agent can read them, and keeps a summary.";
+        return row("What you have done with Claude Code", {
+          text: `${amount} ${note ?? offer}`,
+          actions: working ? [] : [button(note ? "Read it again" : "Let it read them", handOver)],
+          working,
+        });
+      },
+      "You have not worked with Claude Code on this computer.",
+    ),
+  );
