@@ -2,7 +2,7 @@
 export const places = [
   {
     "Coding assistant": ["assistant", "coding_tools", "history"],
-    Accounts: ["accounts"],
+    Accounts: ["accounts", "secrets"],
     Usage: ["usage"],
     Cloud: ["cloud"],
     Connections: ["connections"],
