@@ -96,29 +96,39 @@ Result<std::string> ConnectWriter::write_connect_env(const ConnectRequest& reque
     TRY(const auto saved, done("effects", lanes.token(key)));
     if (!agent.empty() && saved) CHECK(done("effects", state::write_lane_agent(folders, key, agent, saved->token)));
 
-    const LaneChoice before = lanes.choice();
-    LaneChoice choice = before;
-    if (lanes.becomes_active(lane)) choice.lane = key;
-    if (choice.lane == key) choice.parked = lanes.parked_beside(key);
-    auto chosen = lanes.choose(guard, choice);
-    if (chosen && register_agent_mcp) {
-        const auto is_new = register_agent_mcp();
-        log("agent MCP registration " +
-            (is_new ? *is_new ? "applied" : "already current" : "skipped: " + is_new.error().text));
-    }
-    auto outcome = chosen ? bring_to_agent(lane, token, choice.lane == key ? Place::primary : Place::secondary, stop)
-                          : std::move(chosen).failure();
-    if (!outcome) {
-        // A program that is quitting leaves it to its next start to go on with the new lane.
-        if (outcome.error().kind != common::ErrorKind::stopped) (void)lanes.choose(guard, before);
-        return done("effects", std::move(outcome));
-    }
+    auto outcome = done("effects", put_to_work(guard, lane, token, stop));
+    if (!outcome) return outcome;
 
     binding->finished = attempt.stamp();
     if (const auto recorded = done("promote", state::write_lane_record(folders, key, *binding)); !recorded)
         return fail("token saved, but the binding record failed: " + recorded.error().text);
     attempt.finish();
     stash_.commit_stashed_delivery(key, line.delivery);
+    return outcome;
+}
+
+// For the server that the user works with, the other lanes rest.
+Result<std::string> ConnectWriter::put_to_work(const Lanes::Guard& guard, const Lane& lane, const common::Secret& token,
+                                               std::stop_token stop) {
+    Lanes& lanes = engine_.lanes;
+    const LaneChoice before = lanes.choice();
+    LaneChoice choice = before;
+    if (lanes.becomes_active(lane)) choice.lane = lane.key();
+    const bool is_chosen = choice.lane == lane.key();
+    if (is_chosen) choice.parked = lanes.parked_beside(lane.key());
+
+    const auto work = [&]() -> Result<std::string> {
+        CHECK(lanes.choose(guard, choice));
+        if (register_agent_mcp) {
+            const auto is_new = register_agent_mcp();
+            log("agent MCP registration " +
+                (is_new ? *is_new ? "applied" : "already current" : "skipped: " + is_new.error().text));
+        }
+        return bring_to_agent(lane, token, is_chosen ? Place::primary : Place::secondary, stop);
+    };
+    auto outcome = work();
+    // A program that is quitting leaves it to its next start to go on with the new lane.
+    if (!outcome && outcome.error().kind != common::ErrorKind::stopped) (void)lanes.choose(guard, before);
     return outcome;
 }
 

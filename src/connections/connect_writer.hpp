@@ -47,6 +47,8 @@ public:
     void add_commands(commands::Table& table);
 
 private:
+    common::Result<std::string> put_to_work(const state::Lanes::Guard& guard, const state::Lane& lane,
+                                            const common::Secret& token, std::stop_token stop);
     bool runs_outside();
     common::Result<std::string> bring_to_agent(const state::Lane& lane, const common::Secret& token, Place place,
                                                std::stop_token stop);

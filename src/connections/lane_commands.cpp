@@ -29,9 +29,8 @@ Text primary_agent(const engine::Engine& engine) {
     const auto token = engine.lanes.token(state::primary_lane);
     Text agent = token && *token ? state::agent_of_lane(engine.host.folders, state::primary_lane, (*token)->token)
                                  : std::nullopt;
-    if (!agent) agent = state::primary_agent(engine.host.folders);
-    if (!agent) agent = engine.lanes.environment({}).value_or({})["AGENT_ID"];
-    return agent->ends_with(":" + engine.addresses.product_domains.front()) ? agent : std::nullopt;
+    if (!agent) agent = state::primary_agent(engine.host.folders, engine.lanes);
+    return agent && agent->ends_with(":" + engine.addresses.product_domains.front()) ? agent : std::nullopt;
 }
 
 LaneStatus lane_status(const engine::Engine& engine, const std::string& homeserver, const Text& base_url) {

@@ -18,13 +18,6 @@ Text text_of(const Json& json) {
     return text.empty() ? std::nullopt : Text(text);
 }
 
-Text local_wayfarer_agent_id(engine::Engine& engine) {
-    if (auto agent = state::primary_agent(engine.host.folders)) return agent;
-    const common::EnvValues values = engine.lanes.environment({}).value_or({});
-    const auto found = values.find("AGENT_ID");
-    return found == values.end() || found->second.empty() ? std::nullopt : Text(found->second);
-}
-
 }  // namespace
 
 WayfarerStatusProbe::WayfarerStatusProbe(engine::Engine& engine)
@@ -76,7 +69,7 @@ WayfarerStatus WayfarerStatusProbe::probe_wayfarer_status(std::stop_token stop) 
     const std::string lane = engine_.lanes.active().value_or(std::string(state::primary_lane));
     status.account_bound = engine_.lanes.is_connected(lane) || report["connected"] == Json(true);
     status.agent_id = lane_agent(lane, stop);
-    if (!status.agent_id) status.agent_id = local_wayfarer_agent_id(engine_);
+    if (!status.agent_id) status.agent_id = state::primary_agent(engine_.host.folders, engine_.lanes);
     if (!status.agent_id) status.agent_id = text_of(report["agent_id"]);
     return status;
 }

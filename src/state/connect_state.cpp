@@ -7,7 +7,6 @@
 #include "common/digest.hpp"
 #include "common/text.hpp"
 #include "platform/documents.hpp"
-#include "state/lanes.hpp"
 
 namespace state {
 namespace {
@@ -114,8 +113,10 @@ Result<> write_lane_agent(const platform::Folders& folders, std::string_view lan
     });
 }
 
-std::optional<std::string> primary_agent(const platform::Folders& folders) {
-    return text_in(platform::read_json(file_in(folders)), primary_agent_id);
+std::optional<std::string> primary_agent(const platform::Folders& folders, const Lanes& lanes) {
+    if (auto agent = text_in(platform::read_json(file_in(folders)), primary_agent_id)) return agent;
+    const std::string agent = lanes.environment({}).value_or({})["AGENT_ID"];
+    return agent.empty() ? std::nullopt : std::optional(agent);
 }
 
 Result<> write_lane_intent(const platform::Folders& folders, std::string_view lane, const LaneBinding& intent) {

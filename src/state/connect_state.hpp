@@ -10,6 +10,7 @@
 #include "common/result.hpp"
 #include "common/secret.hpp"
 #include "platform/folders.hpp"
+#include "state/lanes.hpp"
 
 namespace state {
 
@@ -40,8 +41,8 @@ std::optional<std::string> agent_of_lane(const platform::Folders& folders, std::
                                          const common::Secret& token);
 common::Result<> write_lane_agent(const platform::Folders& folders, std::string_view lane, const std::string& agent,
                                   const common::Secret& token);
-// That of the primary lane, whatever its token is.
-std::optional<std::string> primary_agent(const platform::Folders& folders);
+// That of the primary lane, whatever its token is. An engine that was set up by hand has it in the lane's own file.
+std::optional<std::string> primary_agent(const platform::Folders& folders, const Lanes& lanes);
 
 common::Result<> write_lane_intent(const platform::Folders& folders, std::string_view lane, const LaneBinding& intent);
 // Ends the intent.

@@ -28,6 +28,8 @@ protected:
         EXPECT_TRUE(write_lane_agent(host.folders, lane, "@a:b", common::Secret("t")));
     }
 
+    const Addresses addresses;
+    const Lanes lanes{host.folders, addresses};
     const std::filesystem::path file = host.folders.app_data_dir() / "channels/wayfarer/connect-state.json";
 };
 
@@ -48,10 +50,10 @@ TEST_F(ConnectStateTest, ForgetsOneLaneAndKeepsTheOthers) {
     EXPECT_EQ(read_lane_state(host.folders, "primary").intent->session, "s");
     EXPECT_EQ(agent_of_lane(host.folders, "two", common::Secret("t")), "@a:b");
     EXPECT_FALSE(agent_of_lane(host.folders, "two", common::Secret("u")));
-    EXPECT_EQ(primary_agent(host.folders), "@a:b");
+    EXPECT_EQ(primary_agent(host.folders, lanes), "@a:b");
 
     ASSERT_TRUE(reset_lane(host.folders, "primary"));  // with all that belongs to no other lane
-    EXPECT_FALSE(primary_agent(host.folders));
+    EXPECT_FALSE(primary_agent(host.folders, lanes));
     EXPECT_EQ(names().size(), with_two.size() - 1);
     EXPECT_TRUE(connect_sessions_seen(host.folders));
     EXPECT_EQ(agent_of_lane(host.folders, "two", common::Secret("t")), "@a:b");
