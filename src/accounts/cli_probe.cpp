@@ -106,7 +106,8 @@ ProbeVerdict judge_probe_output(const std::optional<ProbeAnswer>& answer,
         expected_email && named_email && !common::equals_ignoring_ascii_case(*expected_email, *named_email);
     if (is_other || is_cli_auth_failure_text(answer->output)) return not_usable;
     if (answer->success) return usable;
-    return is_usage_limit_text(answer->output) ? at_its_limit : not_usable;
+    if (is_usage_limit_text(answer->output)) return at_its_limit;
+    return is_unreachable_text(answer->output) ? unknown : not_usable;
 }
 
 Result<> check_verdict(ProbeVerdict verdict, const std::optional<ProbeAnswer>& answer,
@@ -120,7 +121,10 @@ Result<> check_verdict(ProbeVerdict verdict, const std::optional<ProbeAnswer>& a
 
 std::string describe_probe(ProbeVerdict verdict, const std::optional<ProbeAnswer>& answer, std::string_view about) {
     if (!answer) return "probe gave no answer within 60s (or could not start)";
-    return fmt::format("probe {} (exit {}){}: {}", verdict == ProbeVerdict::not_usable ? "not usable" : "usable",
+    return fmt::format("probe {} (exit {}){}: {}",
+                       verdict == ProbeVerdict::not_usable ? "not usable"
+                       : verdict == ProbeVerdict::unknown  ? "without an answer"
+                                                           : "usable",
                        answer->exit_code ? std::to_string(*answer->exit_code) : "none", about,
                        one_line_summary(answer->output));
 }

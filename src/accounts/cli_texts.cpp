@@ -32,6 +32,10 @@ bool is_usage_limit_text(std::string_view output) {
                         {"usage limit", "limit reached", "rate_limit", "resets", "try again at", "try again in"});
 }
 
+bool is_unreachable_text(std::string_view output) {
+    return contains_any(common::lower_ascii(output), {"error sending request", "unable to connect"});
+}
+
 std::string usage_limit_reset_text(std::string_view output) {
     for (const std::string_view phrase : {"resets ", "try again at ", "try again in "}) {
         const size_t place = output.find(phrase);

@@ -8,6 +8,7 @@ namespace accounts {
 
 bool is_cli_auth_failure_text(std::string_view output);  // a sign-in or key was refused, or is missing
 bool is_usage_limit_text(std::string_view output);
+bool is_unreachable_text(std::string_view output);  // there is no network, which says nothing of the sign-in
 // Until when an account is at its limit, as the CLI says it: "3pm (Europe/Berlin)", "in 2 hours". Empty when it
 // doesn't.
 std::string usage_limit_reset_text(std::string_view output);

@@ -31,6 +31,7 @@ TEST_F(CliProbe, JudgesTheAnswer) {
     EXPECT_EQ(judge_probe_output(good, "ann@example.org", "bob@example.org"), not_usable);
     EXPECT_EQ(judge_probe_output(ProbeAnswer{"Usage limit reached", false, 1}), at_its_limit);
     EXPECT_EQ(judge_probe_output(ProbeAnswer{"usage limit; API Error: 401", false, 1}), not_usable);
+    EXPECT_EQ(judge_probe_output(ProbeAnswer{"error sending request for url", false, 1}), unknown);
     EXPECT_EQ(judge_probe_output(ProbeAnswer{"segmentation fault", false, 139}), not_usable);
 }
 
