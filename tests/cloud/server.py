@@ -120,7 +120,7 @@ def connect_answer(came):
         return {"POST /api/connect/rotate": connected, "POST /api/connect/complete": done,
                 "POST /api/update-agent": done}.get(request)
     if token == f"Bearer {lane_token}":
-        return {"GET /v1/whoami": {"body": {"agent_mxid": agent}}, "HEAD /v1/tasks": {}}.get(request)
+        return {"GET /v1/whoami": {"body": {"agent_mxid": agent}}, "HEAD /v1/tasks": {"status": 200}}.get(request)
     if request in ("GET /v1/whoami", "HEAD /v1/tasks"):
         return {"status": 401}
     return None
