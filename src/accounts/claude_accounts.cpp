@@ -184,6 +184,7 @@ Result<bool> ClaudeAccounts::use(const Lock& lock, const AccountSlot& slot, cons
     if (!holds_claude_sign_in(sign_in)) return fail(std::string(sign_in_expired));
     CHECK(take_over_probed(slot, id, *sign_in, stop));
     Saved saved{id, *std::move(sign_in), store_.account_index_email(slot, id), false};
+    if (saved.email && is_masked(*saved.email)) saved.email.reset();
 
     const Stopwatch owner_check(engine_.host.clock);
     const auto owner = sign_ins_.fetch_profile_email(name, stop);
