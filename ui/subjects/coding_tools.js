@@ -28,7 +28,8 @@ const numberOf = (version) => version.match(/\d+(\.\d+)+/)?.[0] ?? version; // "
 // What is so, and the one thing to do next.
 function describe(runtime, tool, account, isCurrent) {
   const step = (label, action) => [button(label, action, { main: isCurrent })];
-  const setUp = (label) => step(installing.failed === runtime ? "Try again" : label, () => void install(runtime));
+  const setUp = (label) =>
+    installing.runtime ? [] : step(installing.failed === runtime ? "Try again" : label, () => void install(runtime));
   if (!tool) return { text: "Looking…" };
   if (!tool.installed) return { text: "Not installed", actions: setUp("Install") };
   if (!tool.version) return { text: "Installed, but it does not start", actions: setUp("Repair") };
