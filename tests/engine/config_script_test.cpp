@@ -39,6 +39,7 @@ TEST_F(ConfigScriptTest, EqualQuestionsAtOnceStartOneProcess) {
 
 TEST_F(ConfigScriptTest, AMemoAsksOnceUntilTheCacheIsCleared) {
     write(checkout / "answer", "exit 3");
+    const uint64_t before = config.failures_here();
     const auto ask = [&] { EXPECT_EQ(config.config_script_value(checkout, {"workspace"}), std::nullopt); };
     {
         const ConfigScript::Memo outer(config);
@@ -49,7 +50,7 @@ TEST_F(ConfigScriptTest, AMemoAsksOnceUntilTheCacheIsCleared) {
         }
         ask();
         EXPECT_EQ(runs(), 1);
-        EXPECT_EQ(config.failures_here(), 3);
+        EXPECT_EQ(config.failures_here(), before + 3);
         config.clear_cache();
         ask();
         EXPECT_EQ(runs(), 2);

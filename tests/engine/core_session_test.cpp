@@ -140,12 +140,16 @@ TEST_F(CoreSessionTest, KeepsKeysFromACodexThatTheEngineFeeds) {
     const std::string worker = "kestrel-worker-" + std::string(32, 'a');
     const std::string socket = start_session("own", worker, {"sleep", "1000"});
     using enum CoreSession::CodexProbe;
-    EXPECT_EQ(core.codex_session_probe(socket, worker, true), no);
+    // A tmux that is slow to answer says neither.
+    const auto says = [&](CoreSession::CodexProbe answer, bool seat) {
+        return becomes_true([&] { return core.codex_session_probe(socket, worker, seat) == answer; });
+    };
+    EXPECT_TRUE(says(no, true));
     tmux(socket, {"set-environment", "-t", worker, "KESTREL_CORE_RUNTIME", "codex"});
-    EXPECT_EQ(core.codex_session_probe(socket, worker, true), yes);
-    EXPECT_EQ(core.codex_session_probe(socket, worker, false), yes);
+    EXPECT_TRUE(says(yes, true));
+    EXPECT_TRUE(says(yes, false));
     tmux(socket, {"respawn-pane", "-k", "-t", "=" + worker + ":", "exec -a codex sleep 1000"});
-    EXPECT_TRUE(becomes_true([&] { return core.codex_session_probe(socket, worker, false) == no; }));
+    EXPECT_TRUE(says(no, false));
 }
 
 TEST(SessionNames, AreCheckedAndWrittenForTmux) {
