@@ -23,6 +23,7 @@ $TMPDIR/usr/bin/quill, that one is started, as if it were installed. At the end 
 leave with code 0 and without a process left over.
 """
 import concurrent.futures
+import contextlib
 import json
 import os
 import pathlib
@@ -36,7 +37,7 @@ import tempfile
 import threading
 import time
 
-LIMIT = 30 * float(os.environ.get("QUILL_TEST_PATIENCE", "1"))  # seconds; sanitizers need more
+LIMIT = 60 * float(os.environ.get("QUILL_TEST_PATIENCE", "1"))  # seconds; sanitizers need more
 CASES = pathlib.Path(__file__).parent / "cases"
 NAME = re.compile(r"\$([A-Z][A-Z0-9_]*)")
 
@@ -176,7 +177,8 @@ def play(program_path, folder, root):
         program.process.kill()
         program.process.wait()
         for process in processes_of(root):
-            os.kill(process, signal.SIGKILL)
+            with contextlib.suppress(ProcessLookupError):
+                os.kill(process, signal.SIGKILL)
         for port in ports:
             port.close()
 

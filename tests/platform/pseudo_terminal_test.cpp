@@ -83,7 +83,7 @@ TEST_F(PseudoTerminalTest, EndsWithItsChildThoughADaemonWritesOn) {
     const auto terminal = start("trap '' HUP; yes & echo $!; sleep 0.1");
     const std::string output = read_all(*terminal);
     EXPECT_TRUE(terminal->exit()->success());
-    ::kill(std::stoi(output), SIGKILL);
+    ::kill(std::stoi(output.substr(output.find_first_of("0123456789"))), SIGKILL);  // it may have written before
 }
 
 TEST_F(PseudoTerminalTest, AChildThatIsLetGoIsReaped) {
