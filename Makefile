@@ -50,6 +50,7 @@ bench:
 	@echo "== update"; benchmarks/update.py build/quill-headless
 	@echo "== cloud_calls"; benchmarks/cloud_calls.py build/quill-headless
 	@echo "== account_switch"; benchmarks/account_switch.py build/quill-headless
+	@echo "== at_rest"; benchmarks/at_rest.py build/quill-headless
 
 test-real-cli:
 	cmake -G Ninja -B build
