@@ -1,5 +1,7 @@
 #include "accounts/account_switch.hpp"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "accounts/codex_auth.hpp"
@@ -22,9 +24,15 @@ Result<bool> AccountSwitch::use_saved_account(const AccountSlot& slot, const std
                                               std::stop_token stop) {
     TRY(const AccountStore::Lock lock, this->lock(stop));
     TRY(const Path home, store_.account_config_home(slot));
-    TRY(const bool is_checked, slot.runtime == CoreRuntime::codex
-                                   ? codex_.use(lock, slot, home, id, even_if_limited, stop)
-                                   : claude_.use(lock, slot, home, id, even_if_limited, stop));
+    const bool is_codex = slot.runtime == CoreRuntime::codex;
+    const common::Instant since = engine_.host.clock.now();
+    const auto is_checked = is_codex ? codex_.use(lock, slot, home, id, even_if_limited, stop)
+                                     : claude_.use(lock, slot, home, id, even_if_limited, stop);
+    if (is_codex)
+        common::print_error(
+            fmt::format("agent-account: switch steps (codex): restore+probe+undo {}ms",
+                        std::chrono::floor<std::chrono::milliseconds>(engine_.host.clock.now() - since).count()));
+    if (!is_checked) return is_checked;
     store_.mark_sign_in_changed(slot, id);
     if (!slot.agent) {
         (void)store_.write_switched_at(slot.runtime);

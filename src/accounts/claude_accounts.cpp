@@ -121,23 +121,26 @@ Json ClaudeAccounts::account_record(const AccountSlot& slot, const std::string& 
     return email ? Json(Json::Object{{"emailAddress", *email}}) : Json();
 }
 
-// What Claude Code has left of a sign-in that it tried. As long as it is not saved it stays there.
-Result<> ClaudeAccounts::take_over_probed(const AccountSlot& slot, const std::string& id, Secret& sign_in,
-                                          std::stop_token stop) {
+// What Claude Code has left of a sign-in that it tried. As long as it is not saved it stays there. The tokens before it
+// are spent, also where the account in use was the one that was tried.
+Result<> ClaudeAccounts::take_over_probed(const AccountSlot& slot, const Path& home, const std::string& id,
+                                          Secret& sign_in, std::stop_token stop) {
     const Path folder = store_.account_slot_dir(slot) / (id + ".probe");
     const Secret left(platform::read_file(folder / ".credentials.json").value_or(""));
     if (left != sign_in && holds_claude_sign_in(left) && expiry_of(left) >= expiry_of(sign_in)) {
-        sign_in = left;
-        CHECK(sign_ins_.replace_saved_sign_in(AccountStore::saved_claude_account_prefix(slot) + id, left,
-                                              std::move(stop)));
+        const Secret spent = std::exchange(sign_in, left);
+        CHECK(sign_ins_.replace_saved_sign_in(AccountStore::saved_claude_account_prefix(slot) + id, left, stop));
+        const std::string live = sign_ins_.claude_credentials_service_name(home);
+        TRY(const auto in_use, sign_ins_.read_saved_sign_in(live, stop));
+        if (in_use == spent) CHECK(sign_ins_.replace_saved_sign_in(live, left, std::move(stop)));
     }
     std::error_code ignored;
     std::filesystem::remove_all(folder, ignored);
     return {};
 }
 
-Result<ProbeVerdict> ClaudeAccounts::probe(const AccountSlot& slot, Saved& saved, bool even_if_limited,
-                                           std::stop_token stop) {
+Result<ProbeVerdict> ClaudeAccounts::probe(const AccountSlot& slot, const Path& home, Saved& saved,
+                                           bool even_if_limited, std::stop_token stop) {
     const std::string to = "agent-account: switch to " + account_display_label(saved.email) + ": ";
     if (saved.is_owner_known && store_.recently_verified(slot, saved.id)) {
         print_error(to + "probe skipped (verified as this account within 15 min)");
@@ -154,7 +157,7 @@ Result<ProbeVerdict> ClaudeAccounts::probe(const AccountSlot& slot, Saved& saved
     const Path folder = store_.account_slot_dir(slot) / (saved.id + ".probe");
     const auto probe = run_claude_probe(engine_, *claude, folder, saved.sign_in, record, stop);
     const common::TimeLimit limit(engine_.host.clock, 10s);  // also when the program is quitting
-    if (const auto kept = take_over_probed(slot, saved.id, saved.sign_in, limit.token()); !kept)
+    if (const auto kept = take_over_probed(slot, home, saved.id, saved.sign_in, limit.token()); !kept)
         print_error(to + "the refreshed copy was not kept: " + kept.error().text);
     if (!probe) {
         print_error(to + "probe not run: " + probe.error().text);
@@ -182,7 +185,7 @@ Result<bool> ClaudeAccounts::use(const Lock& lock, const AccountSlot& slot, cons
     const std::string name = AccountStore::saved_claude_account_prefix(slot) + id;
     TRY(auto sign_in, sign_ins_.read_saved_sign_in(name, stop));
     if (!holds_claude_sign_in(sign_in)) return fail(std::string(sign_in_expired));
-    CHECK(take_over_probed(slot, id, *sign_in, stop));
+    CHECK(take_over_probed(slot, home, id, *sign_in, stop));
     Saved saved{id, *std::move(sign_in), store_.account_index_email(slot, id), false};
     if (saved.email && is_masked(*saved.email)) saved.email.reset();
 
@@ -203,7 +206,7 @@ Result<bool> ClaudeAccounts::use(const Lock& lock, const AccountSlot& slot, cons
     const int64_t owner_ms = owner_check.ms();
 
     const Stopwatch turn(engine_.host.clock);
-    const auto verdict = probe(slot, saved, even_if_limited, stop);
+    const auto verdict = probe(slot, home, saved, even_if_limited, stop);
     const std::string steps =
         fmt::format("agent-account: switch steps: owner check {}ms, probe {}ms", owner_ms, turn.ms());
     if (!verdict) {

@@ -51,9 +51,9 @@ private:
     };
     common::Result<> refile(const Lock& lock, const AccountSlot& slot, const Saved& saved, const std::string& owner,
                             std::stop_token stop);
-    common::Result<> take_over_probed(const AccountSlot& slot, const std::string& id, common::Secret& sign_in,
-                                      std::stop_token stop);
-    common::Result<ProbeVerdict> probe(const AccountSlot& slot, Saved& saved, bool even_if_limited,
+    common::Result<> take_over_probed(const AccountSlot& slot, const Path& home, const std::string& id,
+                                      common::Secret& sign_in, std::stop_token stop);
+    common::Result<ProbeVerdict> probe(const AccountSlot& slot, const Path& home, Saved& saved, bool even_if_limited,
                                        std::stop_token stop);
     common::Result<> put_in_use(const AccountSlot& slot, const Path& home, const Saved& saved, const Kept& before);
     common::Json account_record(const AccountSlot& slot, const std::string& id,

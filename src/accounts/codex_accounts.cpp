@@ -51,6 +51,7 @@ common::Failure changed_nothing(const common::Error& error) {
 // The one that Codex takes while it renews its tokens.
 Result<platform::FileLock> CodexAccounts::lock_auth(const Path& home, std::stop_token stop) const {
     std::error_code error;
+    if (!std::filesystem::exists(home, error)) CHECK(platform::make_private_folder(home));  // for the first sign-in
     Path file = std::filesystem::canonical(home / "auth.json", error);  // a link's lock is beside its target
     if (error) file = home / "auth.json";
     return platform::lock_file(file += ".lock", engine_.host.clock, 10s, std::move(stop));

@@ -111,6 +111,15 @@ TEST_F(AccountSwitchTest, AnAccountThatCannotBeUsedChangesNothing) {
     EXPECT_EQ(use(core, account_id("eve@a.org"), true), "checked");
 }
 
+// Claude Code got new tokens while it was asked. The old ones are spent.
+TEST_F(AccountSwitchTest, TheAccountInUseStaysSignedInWhenItIsAtItsLimit) {
+    sign_in(home, "ann old limited", ann);
+    EXPECT_EQ(use(core, account_id(ann)), "ann@a.org is at its usage limit until 3pm. Switch anyway?");
+    EXPECT_EQ(read(home / ".credentials.json"), claude_sign_in("ann new limited"));
+    EXPECT_EQ(use(core, account_id(ann), true), "checked");
+    EXPECT_EQ(saved(core, ann), claude_sign_in("ann new limited"));
+}
+
 TEST_F(AccountSwitchTest, StoppedWhileItAsksItChangesNothing) {
     sign_in(home, "ann", ann);
     save(core, bob, "bob old slow");
@@ -160,7 +169,7 @@ TEST_F(AccountSwitchTest, AHalfDoneChangeCostsNobodyHisSignIn) {
 
 TEST_F(AccountSwitchTest, AnAgentsCodexLeavesTheCoresSignInAlone) {
     const std::string cores = codex_sign_in("ann old");
-    write(codex_home / "auth.json", cores);
+    ASSERT_TRUE(accounts.take_codex_sign_in(codex, Secret(cores), {}));  // the first one, before there is a folder
     const Path auth = *store.account_config_home(agent) / "auth.json";
     const auto save = [&](const std::string& id, const std::string& token) {
         write(store.account_slot_dir(agent) / (id + ".json"),
