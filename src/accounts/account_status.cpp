@@ -182,7 +182,10 @@ Result<AgentAccountStatus> AccountStatus::of_agent(const std::string& agent, Acc
     AgentAccountStatus status = begin(runtime, runtime);
     if (runtime == AccountRuntime::antigravity) {
         status.using_api_key = keys_.uses_key(agent, runtime, stop);
-        (status.using_api_key ? status.sign_in_account : status.account) = antigravity_();
+        if (status.using_api_key)
+            status.sign_in_account = antigravity_.current_account();
+        else
+            status.account = antigravity_.signed_in_email();
     } else {
         TRY(const AccountSlot slot, resolve_account_target(engine_, runtime, agent, {}));
         accounts_.keep_in_background(slot);

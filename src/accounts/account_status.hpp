@@ -6,6 +6,7 @@
 #include <stop_token>
 #include <string>
 
+#include "accounts/antigravity.hpp"
 #include "accounts/api_keys.hpp"
 #include "accounts/connector.hpp"
 
@@ -66,14 +67,9 @@ bool core_card_applies(const AccountCard& card, std::string_view runtime, const 
 
 class AccountStatus {
 public:
-    // `antigravity` names the account of Antigravity, which signs in once for each user of the computer.
     AccountStatus(engine::Engine& engine, AccountSwitch& accounts, ApiKeys& keys, Connector& connector,
-                  std::function<std::optional<std::string>()> antigravity)
-        : engine_(engine),
-          accounts_(accounts),
-          keys_(keys),
-          connector_(connector),
-          antigravity_(std::move(antigravity)) {}
+                  Antigravity& antigravity)
+        : engine_(engine), accounts_(accounts), keys_(keys), connector_(connector), antigravity_(antigravity) {}
 
     common::Result<AgentAccountStatus> agent_account_status(const std::string& agent, AccountRuntime runtime,
                                                             std::stop_token stop);
@@ -88,7 +84,7 @@ private:
     AccountSwitch& accounts_;
     ApiKeys& keys_;
     Connector& connector_;
-    const std::function<std::optional<std::string>()> antigravity_;
+    Antigravity& antigravity_;
 };
 
 void add_account_status_commands(commands::Table& table, AccountStatus& status);

@@ -243,7 +243,8 @@ Result<std::string> Antigravity::use_account(const std::string& id, std::stop_to
         CHECK(keep(*before, stop));
     } else {  // nobody knows whose it is, so it must not take the place of another
         TRY(const auto in_use, sign_ins_.read_saved_sign_in(live, stop));
-        if (in_use) CHECK(sign_ins_.replace_saved_sign_in("gemini.before-switch", *in_use, stop));
+        if (in_use)
+            CHECK(sign_ins_.replace_saved_sign_in("gemini.before-switch." + hex_id(in_use->reveal()), *in_use, stop));
     }
     CHECK(sign_ins_.replace_saved_sign_in(live, *sign_in, std::move(stop)));
     record.put_first(*email);

@@ -33,7 +33,7 @@ Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std
       api_keys(engine, secrets, account_switch),
       antigravity(engine.host, antigravity_sign_ins),
       connector(engine),
-      account_status(engine, account_switch, api_keys, connector, [this] { return antigravity.current_account(); }),
+      account_status(engine, account_switch, api_keys, connector, antigravity),
       worker_accounts(engine, account_switch),
       models(
           engine, saved_accounts,

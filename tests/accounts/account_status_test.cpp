@@ -46,7 +46,9 @@ protected:
     AccountSwitch accounts{engine, store, sign_ins};
     ApiKeys keys{engine, secrets, accounts};
     Connector connector{engine};
-    AccountStatus status{engine, accounts, keys, connector, [] { return "ann@a.org"; }};
+    AntigravitySignIns antigravity_sign_ins;
+    Antigravity antigravity{host, antigravity_sign_ins};
+    AccountStatus status{engine, accounts, keys, connector, antigravity};
 };
 
 TEST_F(ApiKeysTest, TakeWholeKeysOnly) {
@@ -55,6 +57,7 @@ TEST_F(ApiKeysTest, TakeWholeKeysOnly) {
     for (const char* key : {"1234567", "sk-test 12345", "sk-test\u00A012345"})
         EXPECT_EQ(set(key), "That doesn't look like an API key. Paste the whole key, with no spaces.") << key;
     EXPECT_EQ(set("sk-test-12345", AccountRuntime::claude), "This runtime does not use an API key here.");
+    write(host.folders.app_data_dir() / "accounts/agy-signin.json", R"({"emails":["ann@a.org"]})");
     EXPECT_EQ(set("sk-test-12345", antigravity), "");
     const auto found = status.agent_account_status("@a:b", antigravity, {});
     ASSERT_TRUE(found);
@@ -65,6 +68,7 @@ TEST_F(ApiKeysTest, TakeWholeKeysOnly) {
         R"("signInAccount":"ann@a.org"})");
     ASSERT_TRUE(keys.forget_saved_api_key("@a:b", antigravity, {}));
     EXPECT_FALSE(keys.uses_key("@a:b", antigravity, {}));
+    EXPECT_FALSE(status.agent_account_status("@a:b", antigravity, {})->account);  // she was signed in once
     EXPECT_EQ(keys.use_saved_api_key("@a:b", antigravity, {}).error().text,
               "No key is kept for this agent; paste one.");
 }
