@@ -4,6 +4,7 @@
 #include "engine/engine.hpp"
 #include "net/json_api.hpp"
 #include "platform/files.hpp"
+#include "state/connect_state.hpp"
 
 namespace cloud {
 
@@ -46,7 +47,7 @@ Result<McpEndpoints> resolve_mcp_endpoints(engine::Engine& engine, const std::op
     if (!lane || lane->url.empty())
         return fail("no mint_url/mcp_url: env unset, cache empty, and discovery unavailable");
 
-    const Json known = platform::read_json(engine.host.folders.app_data_dir() / "channels/wayfarer/connect-state.json");
+    const Json known = platform::read_json(state::connect_state_path(engine.host.folders));
     const McpEndpoints kept{known["mint_url"].text_or(""), known["mcp_url"].text_or("")};
     if (known["mcp_cache_relay"] == Json(lane->url) && are_allowed(kept)) return kept;
 

@@ -42,13 +42,10 @@ constexpr const char* agent_digest = "lane_agent_digest_";
 constexpr const char* primary_agent_id = "agent_id";
 constexpr const char* sessions_seen = "connect_sessions_seen";
 
-std::filesystem::path file_in(const platform::Folders& folders) {
-    return folders.app_data_dir() / "channels/wayfarer/connect-state.json";
-}
-
 Result<> edit(const platform::Folders& folders, const std::function<void(Json::Object&)>& change) {
-    return platform::edit_document(
-        file_in(folders), {.line_feed = true, .damaged = platform::DocumentForm::Damaged::is_set_aside}, change);
+    return platform::edit_document(connect_state_path(folders),
+                                   {.line_feed = true, .damaged = platform::DocumentForm::Damaged::is_set_aside},
+                                   change);
 }
 
 std::string name_of(const char* member, std::string_view lane) { return member + std::string(lane); }
@@ -86,8 +83,12 @@ std::optional<std::string> text_in(const Json& document, std::string_view name) 
 
 }  // namespace
 
+std::filesystem::path connect_state_path(const platform::Folders& folders) {
+    return folders.app_data_dir() / "channels/wayfarer/connect-state.json";
+}
+
 LaneState read_lane_state(const platform::Folders& folders, std::string_view lane) {
-    const Json document = platform::read_json(file_in(folders));
+    const Json document = platform::read_json(connect_state_path(folders));
     LaneState state{.record = read_binding(document, lane, record_members)};
     state.record.replaced_other_account = text_in(document, name_of(replaced_account, lane)).has_value();
     if (LaneBinding intent = read_binding(document, lane, intent_members); intent.at != 0) state.intent = intent;
@@ -97,7 +98,7 @@ LaneState read_lane_state(const platform::Folders& folders, std::string_view lan
 
 std::optional<std::string> agent_of_lane(const platform::Folders& folders, std::string_view lane,
                                          const common::Secret& token) {
-    const Json document = platform::read_json(file_in(folders));
+    const Json document = platform::read_json(connect_state_path(folders));
     const bool is_bound = document[name_of(agent_digest, lane)] == Json(common::sha256_hex(token.reveal()));
     return is_bound ? text_in(document, name_of(agent, lane)) : std::nullopt;
 }
@@ -114,7 +115,7 @@ Result<> write_lane_agent(const platform::Folders& folders, std::string_view lan
 }
 
 std::optional<std::string> primary_agent(const platform::Folders& folders, const Lanes& lanes) {
-    if (auto agent = text_in(platform::read_json(file_in(folders)), primary_agent_id)) return agent;
+    if (auto agent = text_in(platform::read_json(connect_state_path(folders)), primary_agent_id)) return agent;
     const std::string agent = lanes.environment({}).value_or({})["AGENT_ID"];
     return agent.empty() ? std::nullopt : std::optional(agent);
 }
@@ -146,7 +147,7 @@ Result<> reset_lane(const platform::Folders& folders, std::string_view lane) {
 }
 
 bool connect_sessions_seen(const platform::Folders& folders) {
-    return text_in(platform::read_json(file_in(folders)), sessions_seen).has_value();
+    return text_in(platform::read_json(connect_state_path(folders)), sessions_seen).has_value();
 }
 
 Result<> note_connect_sessions_seen(const platform::Folders& folders) {

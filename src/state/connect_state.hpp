@@ -3,6 +3,7 @@
 // texts that never holds a token. Reading never fails: what is missing or damaged is empty. Any thread may call.
 
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -13,6 +14,8 @@
 #include "state/lanes.hpp"
 
 namespace state {
+
+std::filesystem::path connect_state_path(const platform::Folders& folders);
 
 // Nanoseconds since 1970. No two stamps are equal; 0 is none.
 using Stamp = uint64_t;

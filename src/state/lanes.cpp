@@ -284,7 +284,13 @@ Result<std::optional<LaneToken>> Lanes::token(std::string_view key) const {
     const size_t bar = value.find('|');
     const std::string token(common::trim(bar == value.npos ? value : std::string_view(value).substr(bar + 1)));
     if (token.empty()) return std::optional<LaneToken>();
-    return std::optional(LaneToken{variable, bar == value.npos ? "" : value.substr(0, bar), common::Secret(token)});
+    std::string url = bar == value.npos ? "" : value.substr(0, bar);
+    if (key == primary_lane) {
+        for (const char* address : {"WYF_REMOTE_URL", "REMOTE_TASK_URL"})
+            if (const std::string set = value_of(values, address); !set.empty()) url = set;
+        while (url.ends_with('/')) url.pop_back();
+    }
+    return std::optional(LaneToken{variable, url, common::Secret(token)});
 }
 
 Result<> Lanes::choose(const Guard&, const LaneChoice& choice) {

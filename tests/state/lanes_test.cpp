@@ -95,7 +95,8 @@ TEST_F(LanesTest, KnowTheOneThatServesTheUsersChatServer) {
 TEST_F(LanesTest, AreConnectedChosenAndParked) {
     const auto guard = *lanes.lock({});
     const Lane two{"two.org"};
-    write(channels / "wayfarer/.env", "# mine\nREMOTE_TASK_TOKEN=old\nREMOTE_TASK_URL=https://old\nAGENT_ID=a\n");
+    write(channels / "wayfarer/.env", "# mine\nREMOTE_TASK_TOKEN=old\nREMOTE_TASK_URL=https://old/\nAGENT_ID=a\n");
+    EXPECT_EQ((*lanes.token("primary"))->url, "https://old");
     std::filesystem::permissions(channels / "wayfarer/.env", std::filesystem::perms(0644));
     ASSERT_TRUE(lanes.connect(guard, {}, common::Secret("https://one|t'1"), "@a:wyf.example"));
     ASSERT_TRUE(lanes.connect(guard, two, common::Secret("t2"), std::nullopt));
