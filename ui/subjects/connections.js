@@ -73,21 +73,30 @@ const showOffer = (offer) =>
     actions: [button("Answer", () => decide(offer), { main: true })],
   });
 
-// The row of that server says then that the agent is there.
-const moveTo = (homeserver) => wyf.invoke("note_active_homeserver", { homeserver }).then(() => {});
+const moveTo = (homeserver) => wyf.invoke("note_active_homeserver", { homeserver });
+
+async function write(code, homeserver) {
+  try {
+    return await wyf.invoke("write_connect_env", { envLine: code, homeserver });
+  } catch (problem) {
+    // Once a chat has begun a session on this computer, only chats may connect it.
+    throw problem.startsWith("obsolete_operation") ? "Your chat connects this computer now. Do it there." : problem;
+  }
+}
 
 async function connect(code, tell) {
   const [, homeserver] = /^(https?:\/\/[^\s|]+)\|\S+$/.exec(code) ?? [];
   if (!URL.canParse(homeserver)) throw "This is no connect code. One begins with the address of its chat server.";
   tell({ words: "Connecting…" });
-  const outcome = await wyf.invoke("write_connect_env", { envLine: code, homeserver });
+  const outcome = await write(code, homeserver);
   const server = new URL(homeserver).host;
   const offer = await asks.offer();
   if (offer?.server === server) return decide(offer);
   const { core_kind: kind } = await wyf.invoke("console_status");
   if (kind === "external") return outcome;
-  await moveTo(homeserver);
-  return `Your agent has joined ${server}.`;
+  // Either may have restarted the gateway, and without that the agent isn't there.
+  const outcomes = [outcome, await moveTo(homeserver)];
+  return outcomes.some((text) => text.includes("gateway restarting")) ? `Your agent has joined ${server}.` : outcome;
 }
 
 // "two_dexample" is two.example.
@@ -101,7 +110,7 @@ function showServer(lane, { active, user_started: kept }) {
   const keep = button("Keep running", () => wyf.invoke("start_sign_in_lane", { lane }).then(() => {}));
   return row(server, {
     text: isKept ? "Keeps running." : "Rests while your agent is elsewhere.",
-    actions: [!isKept && keep, button("Switch", () => moveTo(`https://${server}`))].filter(Boolean),
+    actions: [!isKept && keep, button("Switch", () => moveTo(`https://${server}`).then(() => {}))].filter(Boolean),
   });
 }
 
