@@ -198,8 +198,8 @@ void ConnectSessions::note_end(const std::string& account) {
     if (const auto session = sessions_.find(account); session != sessions_.end()) session->second.has_ended = true;
     live_.erase(account);
     ended_.emplace_back(account, next_stamp());
-    if (ended_.size() > most_entries) forgotten_end_ = std::max(forgotten_end_, ended_.front().second);
-    drop_oldest(ended_);
+    for (; ended_.size() > most_entries; ended_.pop_front())
+        forgotten_end_ = std::max(forgotten_end_, ended_.front().second);
 }
 
 Result<> ConnectSessions::begin(const std::string& account) {
@@ -259,7 +259,6 @@ Result<uint32_t> ConnectSessions::end(const std::string& account) {
     note_end(digest_of(account));
     Result<> saved = save();
     for (int tries = 1; tries < 3 && !saved; ++tries) saved = save();
-    tell_waiting();
     log(fmt::format("cancel_connect_ops_for_account withdrew={} ops=[{}]", withdrawn.size(),
                     common::join(withdrawn, ",")));
     if (!loaded) return fail(loaded.error());
@@ -319,7 +318,6 @@ bool ConnectSessions::cancel(const std::string& operation) {
     const std::string id(common::trim(operation));
     const std::scoped_lock lock(mutex_);
     const bool was_latest = !id.empty() && withdraw(id);
-    tell_waiting();
     log("cancel_connect_op op=" + id + " was_latest=" + (was_latest ? "true" : "false"));
     return was_latest;
 }
@@ -333,6 +331,7 @@ bool ConnectSessions::withdraw(const std::string& operation) {
         was_latest = true;
         if (!is_written) claim.operation.clear();
     }
+    tell_waiting();
     return was_latest;
 }
 
