@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/digest.hpp"
+#include "common/env_text.hpp"
 #include "common/text.hpp"
 #include "engine/codex_home.hpp"
 #include "engine/engine.hpp"
@@ -17,20 +18,10 @@ using common::Result;
 using state::CoreRuntime;
 using Path = std::filesystem::path;
 
-// A line "KEY=value" of a settings file, without its quotes; none when it is missing or empty.
-std::optional<std::string> setting(const std::string& text, std::string_view key) {
-    for (const std::string_view line : common::lines(text))
-        if (line.starts_with(key) && line.substr(key.size()).starts_with('=')) {
-            std::string value = common::shell_single_unquote(line.substr(key.size() + 1));
-            return value.empty() ? std::nullopt : std::optional(std::move(value));
-        }
-    return std::nullopt;
-}
-
 // The settings files that the agents' own program has written for one runtime.
 std::vector<std::string> agent_settings(const platform::Folders& folders, std::string_view name) {
     const Path base = folders.home_dir() / ".config/wyf-bunting";
-    std::vector<Path> places{base};
+    std::vector<Path> places{base, base / "agents"};
     std::error_code error;
     for (std::filesystem::directory_iterator entry(base / "agents", error), end; !error && entry != end;
          entry.increment(error))
@@ -43,8 +34,9 @@ std::vector<std::string> agent_settings(const platform::Folders& folders, std::s
 
 std::optional<Path> read_claude_local_conf(const platform::Folders& folders, const std::string& id) {
     for (const std::string& text : agent_settings(folders, "claude-local.conf"))
-        if (setting(text, "AGENT_ID") == id)
-            if (auto folder = setting(text, "CLAUDE_CONFIG_DIR")) return *std::move(folder);
+        if (common::env_file_value(text, "AGENT_ID") == id)
+            if (auto folder = common::env_file_value(text, "CLAUDE_CONFIG_DIR"); folder && !folder->empty())
+                return *std::move(folder);
     return std::nullopt;
 }
 
@@ -139,7 +131,8 @@ Result<> borrow_core_sign_in(engine::Engine& engine, const Path& codex_home) {
 std::vector<Path> read_codex_local_conf(const platform::Folders& folders) {
     std::vector<Path> homes;
     for (const std::string& text : agent_settings(folders, "codex-local.conf"))
-        if (auto folder = setting(text, "CODEX_HOME")) homes.emplace_back(*std::move(folder));
+        if (auto folder = common::env_file_value(text, "CODEX_HOME"); folder && !folder->empty())
+            homes.emplace_back(*std::move(folder));
     return homes;
 }
 

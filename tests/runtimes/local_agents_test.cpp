@@ -31,9 +31,11 @@ TEST_F(LocalAgentsTest, EachHasAFolderThatItsCliNeedNotAskAbout) {
     EXPECT_EQ(read(*home / ".claude.json"),
               R"({"fullscreenUpsellSeenCount":7,"hasCompletedOnboarding":true,"mine":1})");
 
-    write(folder / "home/.config/wyf-bunting/agents/x/claude-local.conf",
-          "AGENT_ID='@agent-7:server'\nCLAUDE_CONFIG_DIR='/its own'\n");
-    EXPECT_EQ(*resolve_local_agent_cli_home(engine, CoreRuntime::claude, "@agent-7:server"), "/its own");
+    const auto agents = folder / "home/.config/wyf-bunting/agents";
+    for (const std::string place : {"x/claude-local.conf", "claude-local.conf"}) {
+        write(agents / place, "AGENT_ID='@agent-7:server'\nCLAUDE_CONFIG_DIR='/" + place + "'\n");
+        EXPECT_EQ(*resolve_local_agent_cli_home(engine, CoreRuntime::claude, "@agent-7:server"), "/" + place);
+    }
 }
 
 TEST_F(LocalAgentsTest, OneWithoutASignInBorrowsTheCores) {
