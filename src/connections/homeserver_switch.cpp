@@ -31,6 +31,10 @@ Result<std::string> HomeserverSwitch::note_active_homeserver(const std::string& 
     if (host.empty()) return fail("empty homeserver");
     if (!state::lane_of_server(engine_.addresses, homeserver)) return fail("invalid homeserver host: " + host);
     CHECK(session_.note_cloud_environment(homeserver, stop));
+    {
+        const std::scoped_lock lock(mutex_);
+        wish_ = homeserver;
+    }
     client_ready_();
 
     Lanes& lanes = engine_.lanes;
@@ -41,6 +45,8 @@ Result<std::string> HomeserverSwitch::note_active_homeserver(const std::string& 
     if (is_unchanged(lanes.choice())) return unchanged;
     const auto guard = lanes.lock(stop);
     if (!guard) return fail("the program is ending", common::ErrorKind::stopped);
+    if (const std::scoped_lock lock(mutex_); wish_ != homeserver)
+        return fail("another chat server was chosen meanwhile");
     const LaneChoice before = lanes.choice();  // another window may have asked for the same meanwhile
     if (is_unchanged(before)) return unchanged;
     const auto lane = wanted_lane(lanes, before, homeserver, base_url);

@@ -1,9 +1,11 @@
 #pragma once
 // The user is signed in to one chat server at a time, and the agent's gateway works for that one. The lanes of others
 // rest meanwhile, but for those that the user wants to keep running. Both are wishes of the page; a wish waits for the
-// one before, and a gateway takes up to seven minutes to restart. Any thread may call.
+// one before, and a gateway takes up to seven minutes to restart. Whoever still waits when another server is wished for
+// gives up. Any thread may call.
 
 #include <functional>
+#include <mutex>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -49,6 +51,8 @@ private:
     engine::AgentControl& agent_;
     cloud::Session& session_;
     const std::function<void()> client_ready_;
+    std::mutex mutex_;
+    std::string wish_;  // the server that a page named last
 };
 
 }  // namespace connections

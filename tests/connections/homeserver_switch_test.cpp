@@ -1,5 +1,7 @@
 #include "connections/homeserver_switch.hpp"
 
+#include <future>
+
 #include "../cloud/cloud_test.hpp"
 #include "connections/lane_switch.hpp"
 #include "connections/wayfarer_status.hpp"
@@ -40,7 +42,7 @@ protected:
     }
 
     const std::filesystem::path work = folder / "work";
-    int ready = 0;
+    std::atomic<int> ready = 0;
     HomeserverSwitch service{engine, control, session, [this] { ++ready; }};
 };
 
@@ -83,6 +85,18 @@ TEST_F(HomeserverSwitchTest, StaysWithTheServerThatItHadWhenTheGatewayCannotRest
     control.gateway = {unfinished, "gateway restart was broken off", common::ErrorKind::stopped};
     EXPECT_EQ(note("two.example"), "!gateway restart was broken off");
     EXPECT_EQ(engine.lanes.active(), "two_dexample");
+}
+
+TEST_F(HomeserverSwitchTest, ForgetsAServerThatTheUserLeavesBeforeItsTurn) {
+    note("wayfarer.example");
+    const std::string before = lanes();
+    auto busy = engine.lanes.lock({});
+    auto waiting = std::async(std::launch::async, [&] { return note("two.example"); });
+    while (ready < 2) std::this_thread::yield();
+    EXPECT_EQ(note("wayfarer.example"), "\"active homeserver unchanged (wayfarer.example)\"");
+    busy.reset();
+    EXPECT_EQ(waiting.get(), "!another chat server was chosen meanwhile");
+    EXPECT_EQ(lanes(), before);
 }
 
 TEST_F(HomeserverSwitchTest, TheEnginesIdentityIsTheAgentOfTheLane) {
