@@ -153,7 +153,7 @@ class Api(BaseHTTPRequestHandler):
     def connect(self, request):
         """Says whose code it is. Once that is confirmed, it takes the place of the server's earlier one."""
         code = request["token"]
-        if not re.fullmatch(r"https?://[a-z0-9.-]+(:\d+)?([/?#][^|]*)?\|.+", code, re.IGNORECASE):
+        if not re.fullmatch(r"https?://[a-z0-9.-]+(:\d+)?([/?#][^|]*)?\|\S+", code, re.IGNORECASE):
             return 400, {"error": "this is no connect code"}
         server = server_of(relay_of(code))
         if request["confirm"] is not True:
