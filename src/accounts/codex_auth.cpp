@@ -23,7 +23,7 @@ Json claims_of(std::string_view token) {
 
 std::optional<std::string> first_text(std::initializer_list<const Json*> values) {
     for (const Json* value : values)
-        if (const auto text = common::trim(value->text_or("")); !text.empty()) return std::string(text);
+        if (std::string text(common::trim(value->text_or(""))); !text.empty()) return text;
     return std::nullopt;
 }
 

@@ -18,8 +18,8 @@ TEST(CodexAuth, SaysWhoseSignInItIs) {
         std::optional<std::string> label;
     };
     for (const auto& [tokens, id, label] : std::initializer_list<Case>{
-             {common::Json::Object{{"id_token", with_email}, {"account_id", " a1 "}}, "a1|ann@example.org",
-              "ann@example.org"},
+             {common::Json::Object{{"id_token", with_email}, {"account_id", " 8f2d6c1e-3a5b-4c7d "}},
+              "8f2d6c1e-3a5b-4c7d|ann@example.org", "ann@example.org"},
              {common::Json::Object{{"id_token", with_name}, {"account_id", ""}}, "user-1", "Ann"},
              {common::Json::Object{{"id_token", "no token"}, {"account_id", "a1"}}, "a1", std::nullopt},
              {common::Json::Object{{"id_token", "a.!.b"}}, "", std::nullopt},
