@@ -44,7 +44,16 @@ Result<bool> AccountSwitch::use_saved_account(const AccountSlot& slot, const std
 Result<bool> AccountSwitch::use_saved_core_account(const Path& home, const std::string& id, bool even_if_limited,
                                                    std::stop_token stop) {
     TRY(const AccountStore::Lock lock, this->lock(stop));
+    CHECK(check_core_uses_another(id));
     return claude_.use(lock, {CoreRuntime::claude}, home, id, even_if_limited, std::move(stop));
+}
+
+Result<> AccountSwitch::check_core_uses_another(const std::string& id) const {
+    const AccountSlot core{CoreRuntime::claude};
+    TRY(const Path home, store_.account_config_home(core));
+    const auto email = store_.account_index_email(core, id);
+    if (!email || claude_folder_account(home) != email) return {};
+    return fail("The core is using that account. Pick a different one for this worker.");
 }
 
 Result<> AccountSwitch::sign_out(const AccountSlot& slot, std::stop_token stop) {

@@ -21,9 +21,11 @@ public:
     // Whether the sign-in has answered. Nobody can tell without a network; then it is in use all the same.
     common::Result<bool> use_saved_account(const AccountSlot& slot, const std::string& id, bool even_if_limited,
                                            std::stop_token stop);
-    // The same for another settings folder of Claude Code that shares the core's saved accounts.
+    // The same for a worker's settings folder of Claude Code, which shares the core's saved accounts. Both in the same
+    // account would spend each other's tokens.
     common::Result<bool> use_saved_core_account(const std::filesystem::path& home, const std::string& id,
                                                 bool even_if_limited, std::stop_token stop);
+    common::Result<> check_core_uses_another(const std::string& id) const;
     common::Result<> sign_out(const AccountSlot& slot, std::stop_token stop);  // the account stays saved
     common::Result<> remove_saved_account(const AccountSlot& slot, const std::string& id, std::stop_token stop);
 

@@ -75,9 +75,7 @@ Result<std::string> WorkerAccounts::use(const std::string& worker, const std::st
                                         std::stop_token stop) {
     TRY(const Path core, core_folder_of_workers(engine_, accounts_.store()));
     CHECK(validate_account_id(id));
-    const auto email = accounts_.store().account_index_email(core_slot, id);
-    if (email && claude_folder_account(core) == email)
-        return fail("The core is using that account. Pick a different one for this worker.");
+    CHECK(accounts_.check_core_uses_another(id));
     if (!common::is_hex32(worker)) return fail("not a worker id");
     TRY(const Path folder, make_own_folder(engine_, core, worker, stop));
     TRY(const bool is_checked, accounts_.use_saved_core_account(folder, id, even_if_limited, stop));

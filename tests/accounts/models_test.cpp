@@ -104,7 +104,12 @@ TEST_F(AgentPrograms, AWorkerGetsAnAccountOfItsOwn) {
     EXPECT_EQ(workers.status(worker)->account, "ann@a.org");
     EXPECT_TRUE(workers.status(worker)->own);
 
-    write(core / ".claude.json", R"({"oauthAccount":{"emailAddress":"ann@a.org"}})");
+    // The core gets it while the engine's script still looks for the folder.
+    write(folder / "new.json", R"({"oauthAccount":{"emailAddress":"ann@a.org"}})");
+    std::filesystem::create_directories(core);
+    write(scripts / "worker_claude_folder.py", "import os\nos.rename('" + (folder / "new.json").native() + "', '" +
+                                                   (core / ".claude.json").native() + "')\nprint('" +
+                                                   engine::worker_dir_path(core, worker).native() + "')\n");
     EXPECT_EQ(use(), "The core is using that account. Pick a different one for this worker.");
     EXPECT_EQ(models.worker_model_status(worker)->current, std::nullopt);
     write(core / "settings.json", R"({"model":"claude-sonnet-5"})");
