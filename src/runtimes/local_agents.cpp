@@ -110,21 +110,23 @@ Result<Path> resolve_local_agent_cli_home(engine::Engine& engine, CoreRuntime ru
 }
 
 Result<> borrow_core_sign_in(engine::Engine& engine, const Path& codex_home) {
-    const Path link = codex_home / "auth.json";
     std::error_code error;
-    const auto status = std::filesystem::symlink_status(link, error);
-    if (std::filesystem::exists(status) && !std::filesystem::is_symlink(status)) return {};  // a sign-in of its own
-
     const auto core = engine.workspace.core_config_dir_env(CoreRuntime::codex);
-    const Path target = core ? core->second / "auth.json" : Path();
-    const bool has_target = core && std::filesystem::is_regular_file(target, error);
+    if (!core) return {};  // that cannot be told now, and the agent may be at work with the link that it has
+    const Path link = codex_home / "auth.json", target = core->second / "auth.json";
+    const bool has_target = std::filesystem::is_regular_file(target, error);
+
+    // Last, for the agent may get a sign-in of its own while the engine's script answers.
+    const auto status = std::filesystem::symlink_status(link, error);
+    if (std::filesystem::exists(status) && !std::filesystem::is_symlink(status)) return {};
     if (std::filesystem::is_symlink(status)) {
         if (has_target && std::filesystem::read_symlink(link, error) == target) return {};
         if (!std::filesystem::remove(link, error) && error)
             return fail("remove " + link.native() + ": " + platform::system_error_text(error.value()));
     }
     if (has_target) std::filesystem::create_symlink(target, link, error = {});
-    if (has_target && error) return fail("link " + link.native() + ": " + platform::system_error_text(error.value()));
+    if (has_target && error && error != std::errc::file_exists)
+        return fail("link " + link.native() + ": " + platform::system_error_text(error.value()));
     return {};
 }
 

@@ -46,6 +46,12 @@ TEST_F(LocalAgentsTest, OneWithoutASignInBorrowsTheCores) {
     write(core->second / "auth.json", "core's");
     ASSERT_TRUE(resolve_local_agent_cli_home(engine, CoreRuntime::codex, "@a:b"));
     EXPECT_EQ(std::filesystem::read_symlink(home / "auth.json"), core->second / "auth.json");
+
+    write_checkout(layout.engine_dir() / "kestrel", "exit 1\n");  // cannot tell for a while
+    engine.workspace.invalidate_workspace_cache();
+    ASSERT_TRUE(resolve_local_agent_cli_home(engine, CoreRuntime::codex, "@a:b"));
+    EXPECT_TRUE(std::filesystem::is_symlink(home / "auth.json"));
+
     std::filesystem::remove(home / "auth.json");
     write(home / "auth.json", "its own");
     ASSERT_TRUE(resolve_local_agent_cli_home(engine, CoreRuntime::codex, "@a:b"));
