@@ -40,11 +40,6 @@ Text host_name_slug() {
     return slug.empty() ? std::nullopt : Text(slug);
 }
 
-Text without_blanks(const Text& text) {
-    const std::string_view rest = text ? common::trim(*text) : "";
-    return rest.empty() ? std::nullopt : Text(rest);
-}
-
 // Without the members that have no value.
 Json request(std::initializer_list<std::pair<const char*, Text>> members) {
     Json::Object body;

@@ -28,8 +28,6 @@ namespace {
 using common::fail, common::Result;
 using state::Lane, state::LaneChoice, state::Lanes;
 
-std::string trimmed(const std::optional<std::string>& text) { return std::string(common::trim(text.value_or(""))); }
-
 void log(const std::string& text) { common::print_error("connect: " + text); }
 
 // The lane may belong to nobody, to the new agent, or to the one that the page expects.
@@ -55,11 +53,11 @@ std::string describe_caller(const std::string& caller, const std::string& window
 
 Result<std::string> ConnectWriter::write_connect_env(const ConnectRequest& request, std::stop_token stop) {
     TRY(const Lane lane, state::lane_of_server(engine_.addresses, request.homeserver));
-    const std::string key = lane.key(), operation = trimmed(request.operation);
+    const std::string key = lane.key(), operation = without_blanks(request.operation).value_or("");
     const platform::Folders& folders = engine_.host.folders;
     Lanes& lanes = engine_.lanes;
 
-    ConnectSessions::Attempt attempt(sessions_, key, operation, trimmed(request.purpose.account));
+    ConnectSessions::Attempt attempt(sessions_, key, operation, without_blanks(request.purpose.account).value_or(""));
     CHECK(attempt.arrive());
     TRY(const Lanes::Guard guard, attempt.take_turn(lanes, stop));
     const auto env_line = request.env_line ? std::optional(common::Secret(*request.env_line)) : std::nullopt;
@@ -69,12 +67,12 @@ Result<std::string> ConnectWriter::write_connect_env(const ConnectRequest& reque
     if (common::strip_control_chars(token.reveal()) != token.reveal())
         return fail("refusing to write WYF_REMOTE_TOKEN: value contains a control character");
 
-    const std::string agent = trimmed(line.agent_id);
+    const std::string agent = without_blanks(line.agent_id).value_or("");
     const state::LaneState state = state::read_lane_state(folders, key);
     const bool was_interrupted = !operation.empty() && state.intent && state.intent->operation == operation;
     if (request.expected_binding)
         CHECK(check_binding(engine_, lane, *request.expected_binding, agent, was_interrupted));
-    auto binding = attempt.admit(state, agent, trimmed(request.purpose.journey), request.caller);
+    auto binding = attempt.admit(state, agent, without_blanks(request.purpose.journey).value_or(""), request.caller);
     if (!binding) {
         if (binding.error().kind == common::ErrorKind::already_exists)
             stash_.commit_stashed_delivery(key, line.delivery);
@@ -176,7 +174,7 @@ void ConnectWriter::add_commands(commands::Table& table) {
                                             expected,
                                             operation,
                                             {account, journey},
-                                            describe_caller(trimmed(caller), page.window)},
+                                            describe_caller(without_blanks(caller).value_or(""), page.window)},
                                            std::move(stop));
               });
 }

@@ -15,11 +15,6 @@ using Text = std::optional<std::string>;
 
 constexpr uint64_t longest_age = 24 * 60 * 60;
 
-Text trimmed(const Text& text) {
-    const std::string_view rest = text ? common::trim(*text) : "";
-    return rest.empty() ? std::nullopt : Text(rest);
-}
-
 common::Failure unknown(const common::Error& error) { return fail("delivery_unknown: " + error.text, error.kind); }
 
 Result<Delivery> read_delivery(const std::filesystem::path& file) {
@@ -32,15 +27,20 @@ Result<Delivery> read_delivery(const std::filesystem::path& file) {
 
 }  // namespace
 
+std::optional<std::string> without_blanks(const std::optional<std::string>& text) {
+    const std::string_view rest = text ? common::trim(*text) : "";
+    return rest.empty() ? std::nullopt : Text(rest);
+}
+
 std::optional<bool> DeliveryStash::stash_connect_delivery(const std::string& lane, const ConnectPurpose& purpose,
                                                           int http_status, const Json& body) {
-    const Text account = trimmed(purpose.account), line = body["env_line"].text_or("");
-    if (!account || !trimmed(line) || http_status != 200) return std::nullopt;
+    const Text account = without_blanks(purpose.account), line = body["env_line"].text_or("");
+    if (!account || !without_blanks(line) || http_status != 200) return std::nullopt;
     const std::string* agent = body["agent_id"].as_text();
     Delivery delivery{.env_line = *line,
                       .agent_id = agent ? Text(*agent) : std::nullopt,
                       .account = *account,
-                      .journey = trimmed(purpose.journey),
+                      .journey = without_blanks(purpose.journey),
                       .received_at = now(),
                       .id = common::random_token_16()};
 
@@ -103,20 +103,21 @@ Result<std::map<std::string, Delivery>> DeliveryStash::load_all_of(const std::st
 Result<ConnectLine> DeliveryStash::resolve_stashed_env_line(const std::string& lane, const ConnectPurpose& purpose,
                                                             const std::optional<common::Secret>& env_line,
                                                             const Text& agent_id) {
-    const Text account = trimmed(purpose.account);
+    const Text account = without_blanks(purpose.account);
     Result<std::optional<Delivery>> found = std::optional<Delivery>();
     if (account) {
         const std::scoped_lock lock(mutex_);
         found = load(lane);
     }
-    const bool fits = found && *found && (*found)->account == account && (*found)->journey == trimmed(purpose.journey);
+    const bool fits =
+        found && *found && (*found)->account == account && (*found)->journey == without_blanks(purpose.journey);
     if (env_line && !common::trim(env_line->reveal()).empty())
         return ConnectLine{*env_line, agent_id, fits && (*found)->env_line == env_line->reveal() ? (*found)->id : ""};
 
     if (!found) return std::move(found).failure();
     if (!fits) return fail("no env_line, and no delivered credential is stashed for this account");
     const Delivery& delivery = **found;
-    const Text agent = trimmed(agent_id);
+    const Text agent = without_blanks(agent_id);
     if (agent && delivery.agent_id && agent != delivery.agent_id)
         return fail("delivery_agent_mismatch: the stashed delivery is for another agent");
     common::print_error("connect: write_connect_env resumes a stashed delivery lane=" + lane);
@@ -134,7 +135,7 @@ void DeliveryStash::commit_stashed_delivery(const std::string& lane, const std::
 }
 
 Result<bool> DeliveryStash::has_pending_delivery(const ConnectPurpose& purpose) {
-    const Text account = trimmed(purpose.account), journey = trimmed(purpose.journey);
+    const Text account = without_blanks(purpose.account), journey = without_blanks(purpose.journey);
     if (!account) return false;
     const std::scoped_lock lock(mutex_);
     TRY(const auto found, load_all_of(*account));

@@ -22,6 +22,9 @@ struct ConnectPurpose {
     std::optional<std::string> journey = {};
 };
 
+// A text from a page without the blanks around it; none when nothing is left.
+std::optional<std::string> without_blanks(const std::optional<std::string>& text);
+
 // What is to be written for a lane.
 struct ConnectLine {
     common::Secret env_line;

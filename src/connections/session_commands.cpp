@@ -25,8 +25,6 @@ struct LaneBindingStatus {
     }
 };
 
-std::string trimmed(const Text& text) { return std::string(common::trim(text.value_or(""))); }
-
 Result<LaneBindingStatus> binding_owner(const engine::Engine& engine, ConnectSessions& sessions, const Text& homeserver,
                                         const Text& account, const Text& agent, const Text& journey) {
     TRY(const state::Lane lane, state::lane_of_server(engine.addresses, homeserver));
@@ -38,12 +36,10 @@ Result<LaneBindingStatus> binding_owner(const engine::Engine& engine, ConnectSes
         TRY(const state::Stamp intent_end, sessions.ended_at(state.intent->account));
         is_orphaned |= state.intent->at < intent_end;
     }
-    const auto is_callers = [&] {
-        return !trimmed(account).empty() && trimmed(account) == record.account && !trimmed(agent).empty() &&
-               trimmed(agent) == state.agent && (trimmed(journey).empty() || trimmed(journey) == record.journey);
-    };
+    const bool is_callers = without_blanks(account) == record.account && without_blanks(agent) == state.agent &&
+                            without_blanks(journey).value_or(record.journey) == record.journey;
     return LaneBindingStatus{!record.account.empty(), is_orphaned,
-                             record.finished && !state.intent && !is_orphaned && is_callers(),
+                             record.finished && !state.intent && !is_orphaned && is_callers,
                              record.replaced_other_account};
 }
 
