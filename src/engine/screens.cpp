@@ -1,10 +1,13 @@
 #include "engine/screens.hpp"
 
 #include <fmt/format.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 
 #include <filesystem>
 
 #include "common/text.hpp"
+#include "platform/descriptor.hpp"
 #include "platform/files.hpp"
 
 namespace engine {
@@ -19,6 +22,16 @@ bool is_core_name(std::string_view session) {
 // Of several times when a terminal was written to, the system notes the first in each such step.
 int64_t step_of(common::WallTime time) {
     return std::chrono::floor<std::chrono::duration<int64_t, std::ratio<8>>>(time.time_since_epoch()).count();
+}
+
+// A tmux server that has ended leaves its socket, on which nobody listens.
+bool has_server(const std::string& socket) {
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    if (socket.size() >= sizeof address.sun_path) return false;
+    socket.copy(address.sun_path, socket.size());
+    const platform::Descriptor client(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    return ::connect(client.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 || errno == EAGAIN;
 }
 
 }  // namespace
@@ -40,8 +53,8 @@ void Screens::add_screens(const std::string& socket, bool has_core) {
     constexpr const char* format = "#{session_name}\t#{pane_current_command}\t#{pid}\t#{pane_tty}\t#{session_windows}";
     const auto panes = core_.ask_tmux(socket, {"list-panes", "-a", "-F", format});
     if (!panes) {
-        std::error_code error;  // it may answer next time
-        if (exists(Path(socket.empty() ? core_.default_tmux_socket() : socket), error)) seen_.reset();
+        // It may answer next time.
+        if (has_server(socket.empty() ? core_.default_tmux_socket() : socket)) seen_.reset();
         return;
     }
     for (const std::string_view line : common::lines(*panes)) {
