@@ -76,7 +76,8 @@ Result<ClaudeAccounts::Kept> ClaudeAccounts::keep(const Lock& lock, const Accoun
     const auto owner = fetch_profile_email(home, stop);
     if (stop.stop_requested()) return was_stopped();
     if (!owner) {
-        if (left_over) email.reset();
+        // A damaged one must not take the place of the one that is saved under that name.
+        if (left_over || !common::parse_json(sign_in->reveal())) email.reset();
         print_error("agent-account: kept the sign-in in use as " + account_display_label(email) +
                     " without checking it (" + owner.error().text + ")");
     } else if (!email || !common::equals_ignoring_ascii_case(cut_at_paren(*email), *owner)) {

@@ -167,6 +167,15 @@ TEST_F(AccountSwitchTest, AHalfDoneChangeCostsNobodyHisSignIn) {
     EXPECT_EQ(platform::read_json(home / ".claude.json")["oauthAccount"]["emailAddress"], Json(bob));
 }
 
+TEST_F(AccountSwitchTest, ADamagedSignInReplacesNoSavedOne) {
+    save(core, ann, "ann");
+    save(core, bob, "bob");
+    sign_in(home, "ann", ann);
+    write(home / ".credentials.json", claude_sign_in("ann").substr(0, 20));
+    EXPECT_EQ(use(core, account_id(bob)), "checked");
+    EXPECT_EQ(saved(core, ann), claude_sign_in("ann"));
+}
+
 TEST_F(AccountSwitchTest, AnAgentsCodexLeavesTheCoresSignInAlone) {
     const std::string cores = codex_sign_in("ann old");
     ASSERT_TRUE(accounts.take_codex_sign_in(codex, Secret(cores), {}));  // the first one, before there is a folder
