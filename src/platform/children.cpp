@@ -214,6 +214,9 @@ common::Failure in_step(std::string_view step, const common::Error& error) {
     return common::fail(std::string(step) + " failed: " + error.text, error.kind);
 }
 
+// Of each stream. A program that writes without end must not take all memory until its time is up.
+constexpr size_t most_output = 32 * 1024 * 1024;
+
 }  // namespace
 
 struct Children::State {
@@ -250,7 +253,8 @@ common::Result<Output> Children::run(const Command& command, std::stop_token sto
 
     Output output;
     Conversation child(*std::move(spawned), command.input, [&](Stream stream, std::string_view text) {
-        (stream == Stream::output ? output.out : output.error) += text;
+        std::string& kept = stream == Stream::output ? output.out : output.error;
+        if (kept.size() < most_output) kept += text;
     });
     {
         const std::stop_callback on_stop(stop, [&] { wake->notify(); });

@@ -106,7 +106,7 @@ TEST_F(ChildrenTest, AtItsLimitAChildIsEndedAsAsked) {
 TEST_F(ChildrenTest, LargeInputAndOutputGoSideBySide) {
     Command command;
     command.program = "cat";
-    for (int i = 0; i < 1000; ++i) command.input += std::to_string(i) + std::string(100'000, 'x');
+    for (int i = 0; i < 200; ++i) command.input += std::to_string(i) + std::string(100'000, 'x');
     const auto output = children->run(command, {});
     ASSERT_TRUE(output) << output.error().text;
     EXPECT_TRUE(output->out == command.input);
@@ -114,6 +114,10 @@ TEST_F(ChildrenTest, LargeInputAndOutputGoSideBySide) {
 
     command.program = "true";  // reads nothing
     EXPECT_TRUE(children->run(command, {})->exit.success());
+
+    const auto endless = children->run(bash("head -c 50000000 /dev/zero"), {});
+    EXPECT_TRUE(endless->exit.success());
+    EXPECT_LT(endless->out.size(), 40'000'000u);
 }
 
 TEST_F(ChildrenTest, AChildGetsOurVariablesAndNothingElse) {
