@@ -44,8 +44,12 @@ const std::vector<Screen>& Screens::look() {
     terminals_.clear();
     screens_.clear();
     core_window_.clear();
-    add_screens(core_.core_socket_info().socket, true);
+    const std::string socket = core_.core_socket_info().socket;
+    add_screens(socket, true);
     add_screens("", false);
+    // The user may start a core of his own in a tmux that runs already, or on a socket that only its settings name.
+    const bool is_chosen = socket != core_.core_tmux_socket() && socket != core_.shared_socket();
+    if (core_window_.empty() && (is_chosen || has_server(core_.shared_socket()))) seen_.reset();
     return screens_;
 }
 

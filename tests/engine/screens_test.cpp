@@ -38,6 +38,17 @@ TEST_F(EngineTest, ScreensAreAskedForOnlyWhenSomethingHasChangedThere) {
 
     EXPECT_TRUE(shows("two"));
     EXPECT_TRUE(shows("three"));  // in the same moment, for which the terminal keeps its time
+
+    // The user starts a core of his own, in a tmux that runs already or on a socket that only its settings name.
+    tmux(socket, {"kill-server"});
+    start_session("shared", "other", {"sleep", "1000"});
+    for (const std::string name : {"shared", "own"}) {
+        for (int looks = 0; looks < 3; ++looks) EXPECT_EQ(engine.screens.core(), "");
+        start_session(name, "kestrel-core", {"sh", "-c", "echo " + name + "; sleep 1000"});
+        EXPECT_TRUE(becomes_true([&] { return engine.screens.core().contains(name); }));
+        const std::string settings = "echo '{\"socket\": \"" + (folder / "own.sock").native() + "\"}'";
+        ASSERT_TRUE(preferences.set_core_path(write_checkout(folder / "checkout", settings)));
+    }
 }
 
 }  // namespace
