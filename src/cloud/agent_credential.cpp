@@ -29,23 +29,33 @@ AgentCredentialStatus classify_credential_reply(const net::HttpResponse& reply) 
     return error("mint returned HTTP " + std::to_string(reply.status));
 }
 
+// What the lane's own file says counts before what the primary lane's says of it.
+std::optional<state::LaneToken> token_of(const engine::Engine& engine, const state::Lane& lane) {
+    const common::EnvValues values = engine.lanes.environment(lane).value_or({});
+    const auto own = values.find("WYF_REMOTE_TOKEN");
+    if (!lane.is_primary() && own != values.end())
+        if (const auto parts = common::split(own->second, '|');
+            parts.size() == 2 && !parts[0].empty() && !parts[1].empty())
+            return state::LaneToken{own->first, std::string(parts[0]), common::Secret(std::string(parts[1]))};
+    return engine.lanes.token(lane.key()).value_or(std::nullopt);
+}
+
 }  // namespace
 
 AgentCredentialStatus agent_credential_status(engine::Engine& engine, const std::optional<std::string>& homeserver,
                                               std::stop_token stop) {
     const auto lane = state::lane_of_server(engine.addresses, homeserver);
-    const auto found = lane ? engine.lanes.token(lane->key()) : std::optional<state::LaneToken>();
-    if (!found || !*found) return error("no token for this lane");
-    const state::LaneToken& token = **found;
+    const auto token = lane ? token_of(engine, *lane) : std::nullopt;
+    if (!token) return error("no token for this lane");
     const auto endpoints = resolve_mcp_endpoints(engine, token, stop);
     if (!endpoints) return error(endpoints.error().text);
 
-    net::JsonApi mint(engine.host, endpoints->mint_url, token.token, std::chrono::seconds(10),
+    net::JsonApi mint(engine.host, endpoints->mint_url, token->token, std::chrono::seconds(10),
                       {.headers = {{"User-Agent", "wayfarer-desktop-credential-status/1"}}});
     const auto reply = mint.post("", Json::Object(), std::move(stop));
     AgentCredentialStatus status =
         reply ? classify_credential_reply(*reply) : error("request failed: " + reply.error().text);
-    status.agent_id = state::agent_of_lane(engine.host.folders, lane->key(), token.token);
+    status.agent_id = state::agent_of_lane(engine.host.folders, lane->key(), token->token);
     if (const auto environment = engine.lanes.environment(*lane); environment && !status.agent_id)
         if (const auto agent = environment->find("AGENT_MXID"); agent != environment->end())
             status.agent_id = agent->second;

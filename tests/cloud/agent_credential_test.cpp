@@ -26,9 +26,13 @@ protected:
 
 TEST_F(AgentCredential, IsWhatTheCloudSaysOfIt) {
     EXPECT_EQ(status(), "error - no token for this lane");
+    const std::string refused = "error - discovery: " + server.address() + "/v1/mcp/discovery returned 404";
+    ASSERT_TRUE(
+        engine.lanes.set(*engine.lanes.lock({}), {"two.example"}, {{"WYF_REMOTE_TOKEN", server.address() + "|t"}}));
+    EXPECT_EQ(status(), refused);
     ASSERT_TRUE(engine.lanes.connect(*engine.lanes.lock({}), {"two.example"}, common::Secret(server.address() + "|t"),
                                      "@a:two.example"));
-    EXPECT_EQ(status(), "error - discovery: " + server.address() + "/v1/mcp/discovery returned 404");
+    EXPECT_EQ(status(), refused);
     mint(200, "");
     EXPECT_EQ(status(), "ok @a:two.example -");
     EXPECT_EQ(server.requests().back()["headers"]["authorization"], Json("Bearer t"));
