@@ -2,8 +2,8 @@
 
 import { PageTerminal } from "./page_terminal.js";
 
-// The `runtime` whose installer runs; or the one that `failed` last, and the `problem`.
-export const installing = {};
+// The `runtime` whose installer runs; or the one that `failed` last, and the `problem`. Each `attempt` has a number.
+export const installing = { attempt: 0 };
 let tell = () => {}; // whoever waits for the end
 let isStopped = false; // by the person
 
@@ -30,7 +30,10 @@ function end(problem) {
 
 // Opens the terminal, and comes back with whether the assistant is installed.
 export function install(runtime) {
-  if (!installing.runtime) Object.assign(installing, { runtime, failed: undefined, problem: undefined });
+  if (!installing.runtime) {
+    installing.attempt++;
+    Object.assign(installing, { runtime, failed: undefined, problem: undefined });
+  }
   location.hash = "#/coding-assistant";
   showChange();
   return new Promise((resolve) => (tell = resolve));

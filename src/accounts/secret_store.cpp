@@ -111,7 +111,8 @@ std::optional<Secret> SecretStore::read_secret(const std::string& service, const
     const auto found = credential_store_read(service + "/" + account, std::move(stop));
     if (!found || !*found) return std::nullopt;
     const std::string text(common::trim((*found)->reveal()));
-    if (const std::string* value = untagged(text)["value"].as_text()) return Secret(*value);
+    const Json entry = untagged(text);
+    if (const std::string* value = entry["value"].as_text()) return Secret(*value);
     return text.empty() ? std::nullopt : std::optional(Secret(text));
 }
 

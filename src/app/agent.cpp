@@ -71,9 +71,9 @@ void Agent::look_at_screens(std::stop_token stop) {
     const auto workspace = engine.workspace.resolve_workspace_cached();
     if (workspace && engine.preferences.is_enabled(state::RuntimeSwitch::auth_watchdog)) {
         questions.scan_hitl_prompts(*workspace);
-        answers.run_hitl_actions(*workspace, stop);
+        answers.run_hitl_actions(*workspace, std::move(stop));
     }
-    sign_in_watchdog.check(std::move(stop));
+    sign_in_watchdog.check();
 }
 
 void Agent::add_commands(commands::Table& table) {

@@ -112,7 +112,8 @@ Result<> Session::store(const Guard&, const std::string& label, const Secret& to
     auto outcome = engine_.vault.set(cloud_credential_key(user_name, base), Secret(user_id), stop);
     if (outcome) outcome = engine_.vault.set(token_key, token, stop);
     if (!outcome) agent_.push_cloud_session(label, {});
-    return outcome;
+    CHECK(outcome);
+    return {};
 }
 
 Result<> Session::retire(const Guard&, std::stop_token stop) {

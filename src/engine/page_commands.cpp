@@ -89,8 +89,8 @@ void add_page_commands(commands::Table& table, Engine& engine) {
     table.add("vault_set", {"key", "value"},
               [&](const std::string& key, const std::string& value, std::stop_token stop) -> Result<std::string> {
                   CHECK(check_name(key));
-                  CHECK(engine.vault.set(key, common::Secret(value), std::move(stop)));
-                  return "stored '" + key + "'";
+                  TRY(const std::string words, engine.vault.set(key, common::Secret(value), std::move(stop)));
+                  return words.empty() ? "stored '" + key + "'" : words;
               });
     table.add("vault_delete", {"key"}, [&](const std::string& key, std::stop_token stop) -> Result<std::string> {
         CHECK(check_name(key));

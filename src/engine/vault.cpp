@@ -73,11 +73,11 @@ Result<std::optional<common::Secret>> Vault::get(const std::string& key, std::st
     return value.empty() ? std::nullopt : std::optional(common::Secret(std::move(value)));
 }
 
-Result<> Vault::set(const std::string& key, const common::Secret& value, std::stop_token stop) {
+Result<std::string> Vault::set(const std::string& key, const common::Secret& value, std::stop_token stop) {
     CHECK(check_key(key));
     if (value.empty()) return fail("refusing to store an empty value");
     TRY(const platform::Output output, run({"set", key}, std::move(stop), value.reveal()));
-    if (output.exit.success()) return {};
+    if (output.exit.success()) return std::string(common::trim(common::to_utf8(output.out)));
     if (output.error.contains(no_such_verb))
         return fail("engine pin pre-dates the vault set verb (corvane/kestrel#2132) — update the engine");
     return refused("set", output);

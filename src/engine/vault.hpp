@@ -23,8 +23,8 @@ public:
 
     common::Result<std::vector<std::string>> names(std::stop_token stop);
     common::Result<std::optional<common::Secret>> get(const std::string& key, std::stop_token stop);  // none: not there
-    common::Result<> set(const std::string& key, const common::Secret& value,
-                         std::stop_token stop);                             // never an empty one
+    // Never an empty one. Gives what the script says about it, which may be nothing.
+    common::Result<std::string> set(const std::string& key, const common::Secret& value, std::stop_token stop);
     common::Result<> remove(const std::string& key, std::stop_token stop);  // also when it is not there
 
 private:

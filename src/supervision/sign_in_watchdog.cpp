@@ -39,14 +39,17 @@ SignInWatchdog::SignInWatchdog(engine::Engine& engine, engine::AgentControl& age
                                std::function<void(const shell::Dialog&)> show)
     : engine_(engine), agent_(agent), show_(std::move(show)) {}
 
-void SignInWatchdog::check(std::stop_token stop) {
+void SignInWatchdog::check() {
     if (!engine_.preferences.is_enabled(state::RuntimeSwitch::auth_watchdog)) {
         course_ = {};
         return;
     }
     switch (observe_core_screen(engine_.screens.core())) {
         case Finding::nothing: break;
-        case Finding::retry_loop: restart(std::move(stop)); break;
+        case Finding::retry_loop:  // whoever looks at the screens looks on meanwhile
+            engine_.tasks.run_in_order("auth-watchdog", "auth-watchdog",
+                                       [this](std::stop_token stop) { restart(std::move(stop)); });
+            break;
         case Finding::still_expired: tell_user(); break;
     }
 }

@@ -21,8 +21,8 @@ public:
     // `show` must not wait for the user.
     SignInWatchdog(engine::Engine& engine, engine::AgentControl& agent, std::function<void(const shell::Dialog&)> show);
 
-    // One look, which lasts as long as the restart that follows from it. There should be one every 15 seconds.
-    void check(std::stop_token stop);
+    // One look. There should be one every 15 seconds; a restart goes on beside them.
+    void check();
 
 private:
     enum class Finding { nothing, retry_loop, still_expired };

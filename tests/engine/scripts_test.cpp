@@ -66,7 +66,7 @@ protected:
     }
     std::string set(const std::string& key, const std::string& value) {
         const auto outcome = engine.vault.set(key, common::Secret(value), {});
-        return outcome ? "set" : outcome.error().text;
+        return !outcome ? outcome.error().text : outcome->empty() ? "set" : *outcome;
     }
     std::string remove(const std::string& key) {
         const auto outcome = engine.vault.remove(key, {});
@@ -83,14 +83,14 @@ TEST_F(VaultTest, KeepsSecretsByName) {
         case $1 in
             list) echo; ls | sed 's/^/ /'; [ "$(ls)" ] || echo '(no keys stored)' ;;
             get) cat "$2" 2>/dev/null || { echo "$2 not found in Keychain" >&2; exit 1; } ;;
-            set) cat > "$2" ;;
+            set) cat > "$2"; [ "$2" != _ ] || echo ' kept ' ;;
             delete) rm "$2" 2>/dev/null || { echo "$2 not found in Keychain" >&2; exit 1; } ;;
         esac)sh");
     EXPECT_EQ(engine.vault.names({}).value_or({"failed"}), std::vector<std::string>());
     EXPECT_EQ(get("a1_B"), "none");
     EXPECT_EQ(set("a1_B", " se cret\n\r\n"), "set");
     EXPECT_EQ(get("a1_B"), "' se cret\n'");
-    EXPECT_EQ(set("_", "\n"), "set");
+    EXPECT_EQ(set("_", "\n"), "kept");
     EXPECT_EQ(get("_"), "none");
     EXPECT_EQ(engine.vault.names({}).value_or({"failed"}), (std::vector<std::string>{"_", "a1_B"}));
     EXPECT_EQ(remove("_") + remove("_"), "removedremoved");

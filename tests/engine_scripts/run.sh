@@ -147,6 +147,7 @@ echo two >"$data/channels/parked-sign-in-lanes"
 sed -i "s/^REMOTE_TASK_URL.*/REMOTE_TASK_URL=http:\/\/one.invalid/" "$data/channels/wayfarer/.env"
 control restart-gateway
 check "a parked lane is left alone" becomes test ! -e "$state/gateway-status.two.json"
+becomes tells '"connections"' connections ""
 server=${relay_address#http://} instance=${server/:/_}
 check "… and what is added for its server is parked" \
     tells '"parked": true' connections "" "{\"token\": \"$relay_address|good\", \"confirm\": true}"

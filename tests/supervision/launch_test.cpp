@@ -333,6 +333,7 @@ TEST_F(SidecarTest, TheNewestHearsWhoIsSignedIn) {
         EXPECT_EQ(send(CloudSessionInfo{common::Secret("t"), "https://a", ""}, generation),
                   "x: cloud session superseded by a newer one");
         host.clock.advance(1s);
+        EXPECT_TRUE(becomes_true([&] { return std::filesystem::exists(folder / "second"); }));  // it has said hello
         std::this_thread::sleep_for(500ms);  // the first one has ended
         EXPECT_EQ(send(CloudSessionInfo{common::Secret("t"), "https://a", ""}),
                   "x: cloud session sent to sidecar pid N (signed in)");

@@ -1,5 +1,7 @@
 #include "supervision/sign_in_watchdog.hpp"
 
+#include <future>
+
 #include "engine/engine_copy.hpp"
 #include "supervision_fixture.hpp"
 
@@ -17,7 +19,18 @@ struct BusySupervision : Supervision {
     }
 };
 
-TEST_F(SupervisionTest, LeavesACoreStoppedThatItWasAboutToRestart) {
+class SignInWatchdogTest : public SupervisionTest {
+protected:
+    // One look, and the restart that may follow from it.
+    void check(SignInWatchdog& watchdog) {
+        watchdog.check();
+        std::promise<void> done;
+        ASSERT_TRUE(tasks.run_in_order("auth-watchdog", "test", [&](std::stop_token) { done.set_value(); }));
+        done.get_future().wait();
+    }
+};
+
+TEST_F(SignInWatchdogTest, LeavesACoreStoppedThatItWasAboutToRestart) {
     EXPECT_TRUE(preferences.set_core_path(folder / "checkout"));
     EXPECT_TRUE(engine::ensure_workspace_link(layout));
     write(layout.engine_dir() / "kestrel-ctl.sh", "echo $1 >> " + (folder / "runs").native());
@@ -25,12 +38,12 @@ TEST_F(SupervisionTest, LeavesACoreStoppedThatItWasAboutToRestart) {
     SignInWatchdog watchdog(engine, busy, {});
     start_session("shared", "kestrel-core", {"sh", "-c", "echo 'OAuth access token has expired (attempt 3)'; cat"});
     EXPECT_TRUE(becomes_true([&] { return core.capture_core_pane().value_or("").contains("attempt"); }));
-    watchdog.check({});
+    check(watchdog);
     EXPECT_FALSE(core.capture_core_pane());
     EXPECT_EQ(read(folder / "runs"), "");
 }
 
-TEST_F(SupervisionTest, RestartsACoreWithAnExpiredSignInOnceAndThenTellsItsUser) {
+TEST_F(SignInWatchdogTest, RestartsACoreWithAnExpiredSignInOnceAndThenTellsItsUser) {
     EXPECT_TRUE(preferences.set_core_path(folder / "checkout"));
     EXPECT_TRUE(engine::ensure_workspace_link(layout));
     write(layout.engine_dir() / "kestrel-ctl.sh", "echo $1 >> " + (folder / "runs").native());
@@ -47,17 +60,17 @@ TEST_F(SupervisionTest, RestartsACoreWithAnExpiredSignInOnceAndThenTellsItsUser)
 
     const std::string error = "API Error: OAuth access token has expired (attempt 3)";
     show("❯ Why does it say\n  " + error + "?");
-    watchdog.check({});
+    check(watchdog);
     show("● " + error.substr(0, error.find('(')));
-    for (int looks = 0; looks < 3; ++looks) watchdog.check({});
+    for (int looks = 0; looks < 3; ++looks) check(watchdog);
     EXPECT_EQ(read(folder / "runs"), "");
 
     show("● " + error);
-    for (int looks = 0; looks < 3; ++looks) watchdog.check({});
+    for (int looks = 0; looks < 3; ++looks) check(watchdog);
     EXPECT_EQ(read(folder / "runs"), "restart-core\n");
     EXPECT_TRUE(dialogs.empty());
     host.clock.advance(90s);
-    for (int looks = 0; looks < 3; ++looks) watchdog.check({});
+    for (int looks = 0; looks < 3; ++looks) check(watchdog);
     EXPECT_EQ(read(folder / "runs"), "restart-core\n");
     EXPECT_EQ(dialogs, std::vector<std::string>{"Claude login needs attention"});
 }

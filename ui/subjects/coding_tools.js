@@ -19,7 +19,11 @@ export const events = { "claude-install-exit": finishInstallation };
 const showInstallation = (runtime) =>
   row(
     `Installing ${names[runtime]}`,
-    { text: "This takes a few minutes.", actions: [button("Stop", stopInstallation)] },
+    {
+      key: installing.attempt, // each has a terminal of its own
+      text: "This takes a few minutes.",
+      actions: [button("Stop", stopInstallation)],
+    },
     h("div", { class: "wide screen low", ref: openTerminal }),
   );
 
