@@ -39,6 +39,7 @@ public:
 
     // Saves the account in use, unless it is already. So do all who look at a slot's accounts.
     void keep_in_background(const AccountSlot& slot);
+    // For the page: of Claude Code also those that are only offered, see AccountStore.
     std::vector<SavedAccountEntry> list_saved_accounts(const AccountSlot& slot, std::stop_token stop);
     // Whose the sign-in in use is, as its maker says.
     common::Result<std::optional<std::string>> live_account_label(const AccountSlot& slot, std::stop_token stop);

@@ -21,7 +21,7 @@ enum class Windows : uint8_t {
 };
 
 // How long a command may take: synchronous ones answer at once, asynchronous ones wait for a neighbour, a child or a
-// long file operation.
+// long file operation. This is for the reader: the program runs both alike.
 enum class Kind : uint8_t { synchronous, asynchronous };
 
 struct Entry {
