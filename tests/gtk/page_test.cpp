@@ -398,11 +398,18 @@ TEST_F(OwnPage, ConnectsTheAgentAndMovesItBetweenServers) {
     type("Connect code", "three.example|t");
     words_with("This is no connect code.");
     type("Connect code", "https://three.example|t");
-    EXPECT_EQ(answer("write_connect_env", "connected — token saved, gateway restarting"),
+    EXPECT_EQ(answer("write_connect_env", "token saved — gateway restart failed (exit 1)"),
               Json(Json::Object{{"envLine", "https://three.example|t"}, {"homeserver", "https://three.example"}}));
     EXPECT_EQ(answer("note_active_homeserver", "active homeserver unchanged")["homeserver"],
               Json("https://three.example"));
+    words_with("gateway restart failed (exit 1)", "Your agent has joined");
+    type("Connect code", "https://three.example|t");
+    answer("write_connect_env", "connected — token saved, gateway restarting");
+    answer("note_active_homeserver", "active homeserver unchanged");
     words_with("Your agent has joined three.example.");
+    type("Connect code", "https://three.example|t");
+    take("write_connect_env").answer(common::fail("obsolete_operation: unknown_operation: …"));
+    words_with("Your chat connects this computer now.");
 
     answers_["core_connect_offer"] = Json::Object{{"server", "four.example"},
                                                   {"current", Json::Array{"two.example"}},
@@ -417,7 +424,7 @@ TEST_F(OwnPage, ConnectsTheAgentAndMovesItBetweenServers) {
     words_with("Not now");
     press("Not now");
     answer("core_connect_decline");
-    EXPECT_EQ(calls_["write_connect_env"], 2);
+    EXPECT_EQ(calls_["write_connect_env"], 4);
 }
 
 TEST_F(OwnPage, LeadsThroughAnUpdate) {
