@@ -419,7 +419,7 @@ TEST_F(OwnPage, ConnectsTheAgentAndMovesItBetweenServers) {
     words_with("You run it yourself. It is on two.example now.");
     press("Connect");
     take("core_connect_accept").answer(common::fail("your agent did not answer"));
-    words_with("your agent did not answer");
+    for (std::string words; !words.contains("Answer");) words = words_with("your agent did not answer");
     press("Answer");
     words_with("Not now");
     press("Not now");
