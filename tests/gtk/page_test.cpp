@@ -80,7 +80,7 @@ protected:
         // all others are null
         {"app_update_current_state", Json::Object{{"status", "none"}}},
         {"claude_import_scan", Json::Object{{"sessions", 0}}},
-        {"claude_install_check", Json::Object{{"installed", false}}},
+        {"claude_install_check", Json::Object{{"installed", true}}},
         {"agent_account_status", Json::Object{{"account", nullptr}, {"coreRuntime", "claude"}}}};
     std::map<std::string, int, std::less<>> calls_;  // how many came
 
@@ -111,7 +111,6 @@ TEST_F(OwnPage, ShowsTheTerminalAndReturnsToIt) {
 }
 
 TEST_F(OwnPage, HasWordsForEveryRefusalAndTriesAgain) {
-    answers_["claude_install_check"] = Json::Object{{"installed", true}};  // by now
     open_page();
     for (const auto runtime : {state::CoreRuntime::claude, state::CoreRuntime::codex})
         for (int exit_code = 1; exit_code < 100; ++exit_code) {
@@ -160,6 +159,7 @@ TEST_F(OwnPage, SaysNothingUntrueOfTheAgent) {
 
 TEST_F(OwnPage, SetsUpAnAgentAndSaysSo) {
     answers_["console_status"] = Json::Object{{"core_running", false}, {"core_runtime", "claude"}};
+    answers_["claude_install_check"] = Json::Object{{"installed", false}};
     open_page();
     words_with("Looking for your agent");
     emit("wait", 6000);

@@ -1,5 +1,6 @@
 import { describeTime } from "../agent_state.js";
 import { ask, button, group, h, note, row, when } from "../elements.js";
+import { install } from "../install.js";
 import { closeSignIn, finishSignIn, openTerminal, signIn, signingIn } from "../sign_in.js";
 
 const names = { claude: "Claude Code", codex: "Codex" };
@@ -9,6 +10,7 @@ export const asks = {
   agent: () => wyf.invoke("console_status"),
   account: () => wyf.invoke("agent_account_status", core),
   saved: () => wyf.invoke("agent_account_saved", core),
+  tool: async () => wyf.invoke("claude_install_check", { runtime: (await wyf.invoke("get_core_runtime")) ?? "claude" }),
 };
 
 export const events = { "core-login-result": finishSignIn, "core-recovered": () => {} };
@@ -67,8 +69,12 @@ const showSaved = (saved, { agent, account }) =>
   });
 
 // An account is saved a moment after its sign-in. A key isn't an account.
-function showOthers({ usingApiKey, account, coreRuntime: runtime }, saved) {
+function showOthers({ usingApiKey, account, coreRuntime: runtime }, saved, tool) {
   const isSignedIn = Boolean(usingApiKey || account);
+  if (tool?.installed === false)
+    return row(`${names[runtime]} is not installed yet`, {
+      actions: [button("Install", () => void install(runtime), { main: true })],
+    });
   const isSaved = saved?.some(({ current }) => current);
   return [
     isSignedIn && !isSaved && row(account ?? "Your own key", { text: "Your agent uses it." }),
@@ -85,7 +91,7 @@ function showOthers({ usingApiKey, account, coreRuntime: runtime }, saved) {
 }
 
 export function show(facts) {
-  const { agent, account, saved } = facts;
+  const { agent, account, saved, tool } = facts;
   if (agent.value?.core_kind === "external")
     return group("Your agent's account", note("You run your agent yourself, so its own settings say that."));
   return group(
@@ -94,7 +100,7 @@ export function show(facts) {
       ? [showSignIn(signingIn.runtime)]
       : [
           saved.value?.map((each) => showSaved(each, facts)),
-          when(account, (known) => showOthers(known, saved.value)),
+          when(account, (known) => showOthers(known, saved.value, tool.value)),
         ]),
   );
 }
