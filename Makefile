@@ -40,7 +40,7 @@ test-sanitizers:
 	ctest --test-dir build-thread --output-on-failure --tests-regex '^(common|platform)$$'
 
 benchmarks := bench_redaction bench_http bench_ui_server bench_engine_copy bench_window bench_terminal bench_diagnostics \
-	bench_lanes bench_claude_history
+	bench_screens bench_lanes bench_claude_history
 bench: SHELL := /bin/bash -o pipefail
 bench:
 	@tools/install_dependencies.sh test

@@ -1,0 +1,65 @@
+// How long a look at the screens of fifty sessions takes, beside a shell that asks tmux the same.
+
+#include <fmt/format.h>
+#include <stdlib.h>
+
+#include <algorithm>
+
+#include "bench_engine.hpp"
+#include "common/bug.hpp"
+#include "platform/gio_desktop.hpp"
+
+namespace {
+
+using Path = std::filesystem::path;
+constexpr int rounds = 15, sessions = 50;
+
+// In milliseconds, the median.
+double time_of(const std::function<void()>& work) {
+    std::vector<double> times;
+    for (int round = 0; round < rounds; ++round) {
+        const auto start = std::chrono::steady_clock::now();
+        work();
+        times.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+    }
+    std::ranges::sort(times);
+    return times[rounds / 2];
+}
+
+void run(platform::Host& host, const std::string& script) {
+    const auto output = host.children.run({.program = "bash", .arguments = {"-ec", script}}, {});
+    if (!output || !output->exit.success()) common::bug("no answer from tmux");
+}
+
+void compare(platform::Host& host, const Path& folder) {
+    BenchEngine bench{host, folder};
+    engine::Screens& screens = bench.engine.screens;
+    const std::string tmux = "tmux -u -S " + (folder / "core.sock").native() + " ";
+    // One always writes, so that every look is a whole one.
+    run(host, tmux + "-f /dev/null new-session -d -s kestrel-core 'while sleep 0.01; do echo; done'; for id in {2.." +
+                  std::to_string(sessions) + "}; do " + tmux + "new-session -d -s worker-$id 'sleep 1000'; done");
+    const double ours = time_of([&] {
+        if (screens.look().size() != sessions) common::bug("a screen is missing");
+    });
+    const double by_shell = time_of([&] {
+        run(host, tmux + "list-panes -a -F '#{session_name}' | while read -r id; do " + tmux +
+                      "capture-pane -p -t =$id: >/dev/null; done");
+    });
+    run(host, tmux + "kill-server");
+    fmt::print("a look at {} screens: {:.0f} ms, a shell that asks the same {:.0f} ms\n", sessions, ours, by_shell);
+}
+
+}  // namespace
+
+int main() {
+    std::string folder = std::filesystem::temp_directory_path() / "quill-bench-XXXXXX";
+    if (!::mkdtemp(folder.data())) common::bug("no folder");
+    platform::GioDesktop desktop("quill");
+    platform::Variables variables = platform::Environment::of_process();
+    variables["HOME"] = variables["TMUX_TMPDIR"] = folder;
+    variables["KESTREL_TMUX_SOCKET"] = folder + "/core.sock";
+    variables.erase("TMUX");
+    platform::Host host(std::move(variables), desktop);
+    compare(host, folder);
+    std::filesystem::remove_all(folder);
+}
