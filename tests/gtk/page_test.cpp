@@ -12,9 +12,12 @@ constexpr const char* eyes_and_hands = R"(
     localStorage.clear();
     new MutationObserver(() => wyf.invoke("words", document.body.innerText))
         .observe(document, { subtree: true, childList: true, characterData: true, attributes: true });
-    wyf.listen("press", ({ payload }) =>
-        [...(document.querySelector("dialog[open]") ?? document).querySelectorAll("button, a, label")]
-            .find((control) => control.offsetParent && control.textContent.trim() === payload).click());
+    const press = (words) => {
+        const controls = [...(document.querySelector("dialog[open]") ?? document).querySelectorAll("button, a, label")];
+        const wanted = controls.find((control) => control.offsetParent && control.textContent.trim() === words);
+        wanted ? wanted.click() : setTimeout(press, 20, words);  // it is not there yet
+    };
+    wyf.listen("press", ({ payload }) => press(payload));
     wyf.listen("type", ({ payload: [name, text] }) => {
         const { control } = [...document.querySelectorAll("label")].find(({ textContent }) => textContent === name);
         control.value = text;
@@ -419,7 +422,7 @@ TEST_F(OwnPage, ConnectsTheAgentAndMovesItBetweenServers) {
     words_with("You run it yourself. It is on two.example now.");
     press("Connect");
     take("core_connect_accept").answer(common::fail("your agent did not answer"));
-    for (std::string words; !words.contains("Answer");) words = words_with("your agent did not answer");
+    words_with("your agent did not answer");
     press("Answer");
     words_with("Not now");
     press("Not now");
