@@ -104,6 +104,8 @@ bool ApiKeys::uses_key(const std::string& agent, AccountRuntime runtime, std::st
     if (runtime != AccountRuntime::codex)
         return secrets_.keychain_entry_exists(name_in_use(agent, facts), std::string(facts.key_name), std::move(stop));
     const auto home = accounts_.store().account_config_home({CoreRuntime::codex, agent});
+    std::error_code error;
+    if (home && std::filesystem::is_symlink(*home / "auth.json", error)) return false;  // it is the core's
     const auto status = home ? codex_login_status(engine_, *home, std::move(stop)) : std::nullopt;
     return status && parse_codex_login_status(*status).uses_key;
 }

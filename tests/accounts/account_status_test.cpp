@@ -93,6 +93,11 @@ esac)sh");
     ASSERT_TRUE(keys.clear_agent_api_key("@a:b", codex, {}));
     EXPECT_EQ(read(*store.account_config_home({state::CoreRuntime::codex, "@a:b"}) / "auth.json"), core);
     EXPECT_EQ(keys.saved_key_hint("@a:b", codex, {}), "…wxyz");
+
+    write(folder / "home/core-codex/auth.json", R"({"OPENAI_API_KEY":"sk-core"})");
+    EXPECT_TRUE(keys.forget_saved_api_key("@a:b", codex, {}));
+    EXPECT_EQ(read(folder / "home/core-codex/auth.json"), R"({"OPENAI_API_KEY":"sk-core"})");
+    EXPECT_EQ(keys.saved_key_hint("@a:b", codex, {}), std::nullopt);
 }
 
 }  // namespace
