@@ -63,8 +63,8 @@ TEST_F(CodexHomeTest, AFolderInUseStays) {
     } cases[] = {
         {"$HOME/.codex/", false, ours, true},
         {"$HOME/.codex/", true, legacy, false},
-        {"/work/codex", false, "mine /work/codex\n", false},
-        {"/work/codex", true, "mine /work/codex\n", false},
+        {"/srv/codex", false, "mine /srv/codex\n", false},
+        {"/srv/codex", true, "mine /srv/codex\n", false},
     };
     ASSERT_TRUE(preferences.set_core_runtime(state::CoreRuntime::codex));
     for (const auto& [codex, core_runs, after, is_set_up] : cases) {

@@ -91,8 +91,8 @@ TEST_F(WorkspaceTest, TheCoresCodexNeverSharesTheUsersOwnFolder) {
         std::string entries;
         std::string folder;
     } cases[] = {
-        {"/work/codex", "", "/work/codex"},
-        {"~/work/codex", "", home + "/work/codex"},
+        {"/srv/codex", "", "/srv/codex"},
+        {"~/srv/codex", "", home + "/srv/codex"},
         {"", "", ""},
         {own + "/", entry("codex-app", own + "/"), ""},
         {"$HOME/.codex", entry("codex-upgrade-legacy", own), ""},
