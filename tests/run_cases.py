@@ -169,7 +169,10 @@ def play(program_path, folder, root):
         code = program.process.wait(LIMIT)
         if code != 0:
             raise Failure(f"{folder.name}: the program left with code {code}")
-        if left := processes_of(root):
+        end = time.monotonic() + 2  # in which the last "sleep 0.1" of a script ends by itself
+        while (left := processes_of(root)) and time.monotonic() < end:
+            time.sleep(0.05)
+        if left:
             raise Failure(f"{folder.name}: left over are\n  " + "\n  ".join(left.values()))
     except subprocess.TimeoutExpired:
         raise Failure(f"{folder.name}: the program does not leave") from None

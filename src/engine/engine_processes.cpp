@@ -69,7 +69,8 @@ bool runs_from(const std::filesystem::path& folder, const ProcessInfo& process) 
     const std::vector<std::string_view> words = common::split(command, '\0');
     if (lies_there(words[0])) return true;
     const std::string name = std::filesystem::path(words[0]).filename();
-    constexpr std::string_view interpreters[] = {"sh", "dash", "bash", "node", "python", "timeout"};  // or "python3.11"
+    constexpr std::string_view interpreters[] = {"sh",     "dash",   "bash",   "node",
+                                                 "python", "setsid", "timeout"};  // or "python3.11"
     if (std::ranges::find(interpreters, name.substr(0, name.find_first_of("0123456789"))) == std::end(interpreters))
         return false;
     for (const std::string_view word : words | std::views::drop(1)) {
