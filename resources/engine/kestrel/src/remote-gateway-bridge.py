@@ -269,11 +269,12 @@ def main():
         file.unlink()  # its lane has gone, or is parked now
     port, dashboard_port = None, None
     while True:
-        port = port or serve("local API", int(os.environ.get("KESTREL_API_PORT") or 7843), Api)
         dashboard_port = dashboard_port or serve("dashboard", dashboard.PORT, dashboard.Dashboard)
         try:
-            if port:  # first of all, for whoever asks has read it there
-                write_private(STATE / "agent-api.token", Api.token + "\n")
+            write_private(STATE / "agent-api.token", Api.token + "\n")  # before anybody can ask
+            port = port or serve("local API", int(os.environ.get("KESTREL_API_PORT") or 7843), Api)
+            if not port:  # whoever listens there must not get it
+                (STATE / "agent-api.token").unlink()
             relays.check_when_due()
             chosen = active_lane() if active_lane() in files else next(iter(files), None)
             for lane, file in [*files.items(), (chosen, data_dir() / "run/gateway-status.json")]:
