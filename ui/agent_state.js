@@ -1,6 +1,7 @@
 // Puts the program's status of the agent into words: what is the matter, and the one thing to do next.
 
-const names = { claude: "Claude Code", codex: "Codex" };
+// Of the coding assistants, by their runtime.
+export const names = { claude: "Claude Code", codex: "Codex" };
 
 // Why the agent does not start, and what its user can do about it. NAME is that of its coding CLI.
 const refusals = {

@@ -1,6 +1,6 @@
 // Installs a coding assistant while the person watches, in a terminal that subjects/coding_tools.js shows.
 
-import { PageTerminal } from "./page_terminal.js";
+import { PageTerminal, whenShown } from "./page_terminal.js";
 
 // The `runtime` whose installer runs; or the one that `failed` last, and the `problem`. Each `attempt` has a number.
 export const installing = { attempt: 0 };
@@ -40,7 +40,10 @@ export function install(runtime) {
 }
 
 export function openTerminal(element) {
-  if (!element) return; // it is closed
+  if (element) whenShown(element, () => startIn(element)); // else it is closed
+}
+
+function startIn(element) {
   const terminal = new PageTerminal(element, {
     write: async () => {}, // the installer asks nothing
     resize: ({ rows, cols }) => wyf.invoke("claude_install_resize", { rows, cols }),

@@ -54,6 +54,16 @@ const lightTheme = {
   brightWhite: "#f6f5f2",
 };
 
+// Calls `start` as soon as `element` is shown: before that, a terminal has no size.
+export function whenShown(element, start) {
+  const observer = new ResizeObserver(() => {
+    if (element.clientHeight === 0) return;
+    observer.disconnect();
+    setTimeout(start);
+  });
+  observer.observe(element);
+}
+
 export class PageTerminal {
   #terminal;
   #fit = new FitAddon();

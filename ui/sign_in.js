@@ -1,6 +1,6 @@
 // Signs a coding assistant in for the agent. It does that itself, in a terminal that subjects/accounts.js shows.
 
-import { PageTerminal } from "./page_terminal.js";
+import { PageTerminal, whenShown } from "./page_terminal.js";
 
 export const signingIn = {}; // the `runtime` while its terminal is open, and the `problem` of the last time
 let tell = () => {}; // whoever waits for the end
@@ -27,15 +27,8 @@ export function signIn(runtime) {
 // Who comes back from the browser later finds his agent restarted all the same.
 export const closeSignIn = () => end(false);
 
-// Nothing can be drawn before the place is shown.
 export function openTerminal(element) {
-  if (!element) return; // it is closed
-  const observer = new ResizeObserver(() => {
-    if (element.clientHeight === 0) return;
-    observer.disconnect();
-    setTimeout(() => startIn(element));
-  });
-  observer.observe(element);
+  if (element) whenShown(element, () => startIn(element)); // else it is closed
 }
 
 function startIn(element) {

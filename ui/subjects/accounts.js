@@ -1,9 +1,8 @@
-import { describeTime } from "../agent_state.js";
+import { describeTime, names } from "../agent_state.js";
 import { ask, button, group, h, note, row, when } from "../elements.js";
 import { install } from "../install.js";
 import { closeSignIn, finishSignIn, openTerminal, signIn, signingIn } from "../sign_in.js";
 
-const names = { claude: "Claude Code", codex: "Codex" };
 const core = { agentId: "@core:localhost", runtime: "kestrel" }; // there is one core, whatever the id
 
 export const asks = {

@@ -1,7 +1,7 @@
+import { names } from "../agent_state.js";
 import { ask, choice, field, group, note, when } from "../elements.js";
 import { signIn } from "../sign_in.js";
 
-const names = { claude: "Claude Code", codex: "Codex" };
 const models = { default: "Claude Code's own choice", opus: "Opus", sonnet: "Sonnet", haiku: "Haiku", fable: "Fable" };
 
 export const asks = {

@@ -1,8 +1,8 @@
+import { names } from "../agent_state.js";
 import { button, group, h, row } from "../elements.js";
 import { finishInstallation, install, installing, openTerminal, stopInstallation } from "../install.js";
 import { signIn } from "../sign_in.js";
 
-const names = { claude: "Claude Code", codex: "Codex" };
 const runtimes = Object.keys(names);
 
 // Whether one is signed in takes seconds, so that is asked apart.

@@ -1,10 +1,9 @@
+import { names } from "../agent_state.js";
 import { button, group, note, onOff, row, when } from "../elements.js";
 
 const look = () => wyf.invoke("diagnostics_report", { journeyId: "", stage: "core" });
 
 export const asks = { report: look, choices: () => wyf.invoke("get_feedback_prefs") };
-
-const names = { claude: "Claude Code", codex: "Codex" };
 
 // What each part of the report is about. One that did not answer in time is missing there.
 const parts = {

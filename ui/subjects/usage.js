@@ -1,4 +1,4 @@
-import { describeTime } from "../agent_state.js";
+import { describeTime, names } from "../agent_state.js";
 import { bar, button, group, note, row, when } from "../elements.js";
 import { signIn } from "../sign_in.js";
 
@@ -27,7 +27,6 @@ export const events = {
   "core-login-result": () => asked && look(),
 };
 
-const names = { claude: "Claude Code", codex: "Codex" };
 const offline = "Its provider can't be reached. This computer may be offline.";
 const unreadable = "Its saved sign-in can't be read. Sign in again.";
 const problems = {
