@@ -5,6 +5,9 @@
 # make release   signs it with minisign, and writes the feed that announces it to installed programs
 # make bench   measures what must stay fast, beside nginx and xterm: install these two yourself
 
+# The package holds what is built, and every user of the computer must be able to read it.
+cmake := umask 022 && cmake
+
 .PHONY: run test test-real-cli test-sanitizers bench build package release
 
 run: build
@@ -12,11 +15,11 @@ run: build
 
 build:
 	@tools/install_dependencies.sh
-	@cmake -G Ninja -B build >build.log 2>&1 || { cat build.log; exit 1; }
-	@cmake --build build --target quill package_engine
+	@$(cmake) -G Ninja -B build >build.log 2>&1 || { cat build.log; exit 1; }
+	@$(cmake) --build build --target quill package_engine
 
 package: build
-	@cd build && rm -f quill_*.deb && { cpack >package.log 2>&1 || { cat package.log; exit 1; }; }
+	@cd build && rm -f quill_*.deb && { umask 022; cpack >package.log 2>&1 || { cat package.log; exit 1; }; }
 	@ls build/quill_*.deb
 
 release: package
@@ -25,34 +28,32 @@ release: package
 
 test:
 	@tools/install_dependencies.sh test
-	cmake -G Ninja -B build
-	cmake --build build
+	$(cmake) -G Ninja -B build
+	$(cmake) --build build
 	ctest --test-dir build --output-on-failure --parallel 4
 
 # The same tests with the address and undefined-behaviour sanitizers, and the lowest folders with the thread sanitizer.
 test-sanitizers:
 	@tools/install_dependencies.sh test
-	cmake -G Ninja -B build-address -DQUILL_SANITIZE=address,undefined
-	cmake --build build-address
+	$(cmake) -G Ninja -B build-address -DQUILL_SANITIZE=address,undefined
+	$(cmake) --build build-address
 	QUILL_TEST_PATIENCE=3 ctest --test-dir build-address --output-on-failure --parallel 4
-	cmake -G Ninja -B build-thread -DQUILL_SANITIZE=thread
-	cmake --build build-thread --target test_common test_platform
+	$(cmake) -G Ninja -B build-thread -DQUILL_SANITIZE=thread
+	$(cmake) --build build-thread --target test_common test_platform
 	ctest --test-dir build-thread --output-on-failure --tests-regex '^(common|platform)$$'
 
-benchmarks := bench_redaction bench_http bench_ui_server bench_engine_copy bench_window bench_terminal bench_diagnostics \
-	bench_screens bench_lanes bench_claude_history
+benchmarks := redaction http ui_server engine_copy window terminal diagnostics screens lanes claude_history
 bench: SHELL := /bin/bash -o pipefail
 bench:
 	@tools/install_dependencies.sh test
-	cmake -G Ninja -B build
-	cmake --build build --target quill quill-headless $(benchmarks)
-	@for name in $(benchmarks); do echo "== $$name"; build/$$name 2>/dev/null | grep -v ^SpiRegistry || exit; done
+	$(cmake) -G Ninja -B build
+	$(cmake) --build build --target quill quill-headless $(benchmarks:%=bench_%)
+	@for name in $(benchmarks); do echo "== $$name"; build/bench_$$name 2>/dev/null | grep -v ^SpiRegistry || exit; done
 	@echo "== update"; benchmarks/update.py build/quill-headless
 	@echo "== cloud_calls"; benchmarks/cloud_calls.py build/quill-headless
-	@echo "== account_switch"; benchmarks/account_switch.py build/quill-headless
 	@echo "== at_rest"; benchmarks/at_rest.py build/quill-headless
 
 test-real-cli:
-	cmake -G Ninja -B build
-	cmake --build build --target quill-headless package_engine
+	$(cmake) -G Ninja -B build
+	$(cmake) --build build --target quill-headless package_engine
 	tests/real_cli.sh build/resources

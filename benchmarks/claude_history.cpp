@@ -10,6 +10,7 @@
 
 #include "common/bug.hpp"
 #include "platform/gio_desktop.hpp"
+#include "time_of.hpp"
 
 namespace {
 
@@ -17,18 +18,6 @@ namespace fs = std::filesystem;
 
 constexpr int projects = 1000, sessions = 100;
 constexpr int rounds = 9;
-
-// In milliseconds, the median.
-double time_of(const std::function<void()>& work) {
-    std::vector<double> times;
-    for (int round = 0; round < rounds; ++round) {
-        const auto start = std::chrono::steady_clock::now();
-        work();
-        times.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
-    }
-    std::ranges::sort(times);
-    return times[rounds / 2];
-}
 
 }  // namespace
 
@@ -44,12 +33,12 @@ int main() {
     }
     host.environment.set("SOURCE_CLAUDE_CONFIG_DIR", folder);
 
-    const double ours = time_of([&] {
+    const double ours = time_of(rounds, [&] {
         const auto scan = runtimes::scan_claude_history(host);
         if (!scan || scan->sessions != projects * sessions) common::bug("not all were counted");
     });
     const platform::Command find{.program = "find", .arguments = {folder, "-name", "*.jsonl", "-printf", "%s\\n"}};
-    const double theirs = time_of([&] {
+    const double theirs = time_of(rounds, [&] {
         if (!host.children.run(find, {})) common::bug("find failed");
     });
     fmt::print("100,000 files: quill {:.0f} ms, find {:.0f} ms\n", ours, theirs);

@@ -12,23 +12,12 @@
 #include "logging/log_slice.hpp"
 #include "platform/files.hpp"
 #include "platform/gio_desktop.hpp"
+#include "time_of.hpp"
 
 namespace {
 
 using Path = std::filesystem::path;
 constexpr int rounds = 15;
-
-// In milliseconds, the median.
-double time_of(const std::function<void()>& work) {
-    std::vector<double> times;
-    for (int round = 0; round < rounds; ++round) {
-        const auto start = std::chrono::steady_clock::now();
-        work();
-        times.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
-    }
-    std::ranges::sort(times);
-    return times[rounds / 2];
-}
 
 void write(const Path& path, const std::string& text) {
     if (!platform::write_file_atomic(path, text)) common::bug("cannot write");
@@ -46,10 +35,10 @@ void read_journey(platform::Host& host, const Path& folder) {
         write(folder / name, log);
     }
     const logging::Redaction redaction("wyfc_");
-    const double ours = time_of([&] {
+    const double ours = time_of(rounds, [&] {
         if (logging::read_log_slice(redaction, folder, "one", "/home/ann").text.empty()) common::bug("no journey");
     });
-    const double by_grep = time_of([&] {
+    const double by_grep = time_of(rounds, [&] {
         const platform::Command grep{.program = "grep",
                                      .arguments = {"-hF", "j=one", folder / "host.log.1", folder / "host.log"}};
         if (const auto output = host.children.run(grep, {}); !output || !output->exit.success()) common::bug("no grep");
@@ -67,13 +56,13 @@ void make_report(platform::Host& host, const Path& folder) {
 
     std::pair<double, std::string> slowest;
     for (const health::Source& source : health::diagnostic_sources(diagnostics, health::Stage::core)) {
-        const double time = time_of([&] {
+        const double time = time_of(rounds, [&] {
             engine.config.clear_cache();
             source.look({});
         });
         slowest = std::max(slowest, std::pair(time, source.name));
     }
-    const double all = time_of([&] {
+    const double all = time_of(rounds, [&] {
         engine.config.clear_cache();
         if (diagnostics.report("", health::Stage::core, {})["partial"] != common::Json(false)) common::bug("too late");
     });

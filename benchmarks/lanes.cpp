@@ -15,22 +15,11 @@
 #include "connections/lane_commands.hpp"
 #include "platform/files.hpp"
 #include "platform/gio_desktop.hpp"
+#include "time_of.hpp"
 
 namespace {
 
 constexpr int rounds = 101;
-
-// In milliseconds, the median.
-double time_of(const std::function<void(int round)>& work) {
-    std::vector<double> times;
-    for (int round = 0; round < rounds; ++round) {
-        const auto start = std::chrono::steady_clock::now();
-        work(round);
-        times.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
-    }
-    std::ranges::sort(times);
-    return times[rounds / 2];
-}
 
 void replace(const std::string& file, const std::string& text) {
     const std::string sibling = file + ".new";
@@ -72,13 +61,14 @@ int main() {
         };
         for (int lane = 0; lane < 200; ++lane) connect(lane, "https://relay.org|t");
 
-        const double ours = time_of([&](int round) { connect(round, fmt::format("https://relay.org|t{}", round)); });
+        const double ours =
+            time_of(rounds, [&](int round) { connect(round, fmt::format("https://relay.org|t{}", round)); });
         const auto channels = engine.layout.data_dir() / "channels";
         std::vector<std::pair<std::string, std::string>> files;
         const std::filesystem::path state = channels / "wayfarer/connect-state.json";
         for (const auto& file : {state, channels / "s1.org/.env", channels / "wayfarer/.env", state, state})
             files.emplace_back(folder + "/copy", platform::read_file(file).value_or(""));
-        const double loop = time_of([&](int) {
+        const double loop = time_of(rounds, [&](int) {
             for (const auto& [file, text] : files) replace(file, text);
         });
         fmt::print("a token among 200 lanes: {:.1f} ms, its {} files alone {:.1f} ms\n", ours, files.size(), loop);
@@ -94,12 +84,12 @@ int main() {
             if (!call("lane_status", common::Json::Object{{"homeserver", "https://s7.org"}}, {}))
                 common::bug("no status");
         };
-        const double at_rest = time_of(ask);
+        const double at_rest = time_of(rounds, ask);
         const std::jthread restart([&](std::stop_token stop) {
             (void)call("write_proactive_room", common::Json::Object{{"roomId", "!a:b"}}, std::move(stop));
         });
         while (engine.lanes.environment({}).value_or({})["REMOTE_PROACTIVE_ROOM"].empty()) std::this_thread::yield();
-        fmt::print("a lane's status: {:.2f} ms, while the gateway restarts {:.2f} ms\n", at_rest, time_of(ask));
+        fmt::print("a lane's status: {:.2f} ms, while the gateway restarts {:.2f} ms\n", at_rest, time_of(rounds, ask));
     }
     std::filesystem::remove_all(folder);
 }

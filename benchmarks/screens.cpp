@@ -8,23 +8,12 @@
 #include "bench_engine.hpp"
 #include "common/bug.hpp"
 #include "platform/gio_desktop.hpp"
+#include "time_of.hpp"
 
 namespace {
 
 using Path = std::filesystem::path;
 constexpr int rounds = 15, sessions = 50;
-
-// In milliseconds, the median.
-double time_of(const std::function<void()>& work) {
-    std::vector<double> times;
-    for (int round = 0; round < rounds; ++round) {
-        const auto start = std::chrono::steady_clock::now();
-        work();
-        times.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
-    }
-    std::ranges::sort(times);
-    return times[rounds / 2];
-}
 
 void run(platform::Host& host, const std::string& script) {
     const auto output = host.children.run({.program = "bash", .arguments = {"-ec", script}}, {});
@@ -38,10 +27,10 @@ void compare(platform::Host& host, const Path& folder) {
     // One always writes, so that every look is a whole one.
     run(host, tmux + "-f /dev/null new-session -d -s kestrel-core 'while sleep 0.01; do echo; done'; for id in {2.." +
                   std::to_string(sessions) + "}; do " + tmux + "new-session -d -s worker-$id 'sleep 1000'; done");
-    const double ours = time_of([&] {
+    const double ours = time_of(rounds, [&] {
         if (screens.look().size() != sessions) common::bug("a screen is missing");
     });
-    const double by_shell = time_of([&] {
+    const double by_shell = time_of(rounds, [&] {
         run(host, tmux + "list-panes -a -F '#{session_name}' | while read -r id; do " + tmux +
                       "capture-pane -p -t =$id: >/dev/null; done");
     });

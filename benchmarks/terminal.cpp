@@ -20,8 +20,8 @@
 #include "platform/files.hpp"
 #include "platform/gio_desktop.hpp"
 #include "shell/gtk/gtk_shell.hpp"
-#include "supervision/supervision.hpp"
-#include "terminal/terminal_commands.hpp"
+#include "terminal/core_viewer.hpp"
+#include "time_of.hpp"
 
 namespace {
 
@@ -62,9 +62,8 @@ void be_client(const fs::path& result) {
         std::this_thread::sleep_for(20ms);
         answers.push_back(milliseconds(ask_terminal));
     }
-    std::ranges::sort(answers);
     (void)platform::write_file_atomic(
-        result, fmt::format("{:7.1f} MB/s   a key {:5.2f} ms", size / output / 1000, answers[keys / 2]));
+        result, fmt::format("{:7.1f} MB/s   a key {:5.2f} ms", size / output / 1000, median(std::move(answers))));
 }
 
 struct Bench {
@@ -74,10 +73,8 @@ struct Bench {
     platform::Host host{{{"HOME", folder}, {"PATH", "/usr/bin:/bin"}, {"KESTREL_TMUX_SOCKET", socket}}, desktop};
     BenchEngine parts{host, folder};
     engine::Engine& engine = parts.engine;
-    supervision::Supervision supervision{engine, {}};
     terminal::CoreInput input{engine};
     terminal::CoreViewer viewer{engine, input};
-    terminal::Reconnect reconnect{engine, supervision, {}};
 
     Bench() {
         fs::create_directories(folder);
@@ -116,7 +113,7 @@ std::string measure_page(Bench& bench, const std::string& client, const fs::path
     if (!shell) common::bug(shell.error().text);
     commands::Table table;
     app::add_event_operations(table, bench.parts.events);
-    terminal::add_terminal_commands(table, bench.engine, bench.input, bench.viewer, bench.reconnect);
+    bench.viewer.add_commands(table);
     table.add("console_status", {}, [] { return common::Json(common::Json::Object{{"core_running", true}}); });
     const commands::Dispatcher dispatcher(table, {.local_ui = url}, bench.parts.tasks);
 

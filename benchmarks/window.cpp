@@ -22,6 +22,7 @@
 #include "platform/shortcuts.hpp"
 #include "shell/gtk/gtk_shell.hpp"
 #include "state/agent_activation.hpp"
+#include "time_of.hpp"
 
 #include <X11/extensions/XTest.h>  // last, for its macros have names like "None"
 #include <X11/keysym.h>
@@ -154,8 +155,7 @@ void compare_starts(common::Clock& clock, platform::Children& children) {
 }
 
 void print_median(const char* what, std::vector<double> times) {
-    std::ranges::sort(times);
-    fmt::print("{:<33}{:8.2f} ms\n", what, times[times.size() / 2]);
+    fmt::print("{:<33}{:8.2f} ms\n", what, median(std::move(times)));
 }
 
 void measure_glance(common::Clock& clock, platform::Children& children) {

@@ -12,7 +12,7 @@ packages=(
     fonts-dejavu-core fonts-noto-color-emoji fonts-symbola
 )
 if [ "${1:-}" = test ]; then
-    packages+=(xvfb xauth x11-xkb-utils xdotool dbus gnome-keyring imagemagick openssl curl)
+    packages+=(xvfb xauth x11-xkb-utils xdotool dbus gnome-keyring openssl curl)
 fi
 
 missing=()
@@ -28,5 +28,9 @@ done
 echo "Installing ${missing[*]}"
 as_root=()
 [ "$(id -u)" = 0 ] || as_root=(sudo)
-"${as_root[@]}" apt-get update -q
-"${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-install-recommends "${missing[@]}"
+get=(apt-get -q -o DPkg::Lock::Timeout=300) # another program may be installing just now
+if ! { "${as_root[@]}" "${get[@]}" update &&
+    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive "${get[@]}" install -y --no-install-recommends "${missing[@]}"; }; then
+    echo "quill needs these packages. As root: apt-get install ${missing[*]}" >&2
+    exit 1
+fi

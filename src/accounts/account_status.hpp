@@ -71,13 +71,13 @@ public:
                   Antigravity& antigravity)
         : engine_(engine), accounts_(accounts), keys_(keys), connector_(connector), antigravity_(antigravity) {}
 
-    common::Result<AgentAccountStatus> agent_account_status(const std::string& agent, AccountRuntime runtime,
-                                                            std::stop_token stop);
+    AgentAccountStatus agent_account_status(const state::Seat& seat, std::stop_token stop);
+
+    void add_commands(commands::Table& table);
 
 private:
-    AgentAccountStatus of_core(std::stop_token stop);
-    common::Result<AgentAccountStatus> of_agent(const std::string& agent, AccountRuntime runtime, std::stop_token stop);
-    void add_account(AgentAccountStatus& status, const AccountSlot& slot, std::stop_token stop);
+    void add_account(AgentAccountStatus& status, const state::Seat& seat, std::stop_token stop);
+    void add_core_health(AgentAccountStatus& status, state::CodingCli cli);
     std::optional<AccountCard> read_card();
 
     engine::Engine& engine_;
@@ -86,7 +86,5 @@ private:
     Connector& connector_;
     Antigravity& antigravity_;
 };
-
-void add_account_status_commands(commands::Table& table, AccountStatus& status);
 
 }  // namespace accounts

@@ -8,42 +8,33 @@
 #include <string>
 #include <string_view>
 
-#include "accounts/account_commands.hpp"
+#include "accounts/account_switch.hpp"
+#include "accounts/account_target.hpp"
 #include "accounts/secret_store.hpp"
+#include "commands/table.hpp"
 
 namespace accounts {
 
 // What a page needs to know of a runtime: how its user signs in, which variable holds a key, and where one is made.
-struct RuntimeFacts {
-    std::string_view name;
-    std::string_view switch_flow;  // "terminal" or "code"
-    std::string_view key_name;
-    std::string_view key_link;
-    std::string_view key_service;
-    bool takes_key;  // here; the others only sign in
-};
-const RuntimeFacts& facts_of(AccountRuntime runtime);
 
 class ApiKeys {
 public:
     ApiKeys(engine::Engine& engine, SecretStore& secrets, AccountSwitch& accounts)
         : engine_(engine), secrets_(secrets), accounts_(accounts) {}
 
-    common::Result<> set_agent_api_key(const std::string& agent, AccountRuntime runtime, const common::Secret& key,
-                                       std::stop_token stop);
-    common::Result<> use_saved_api_key(const std::string& agent, AccountRuntime runtime, std::stop_token stop);
-    common::Result<> clear_agent_api_key(const std::string& agent, AccountRuntime runtime, std::stop_token stop);
-    common::Result<> forget_saved_api_key(const std::string& agent, AccountRuntime runtime, std::stop_token stop);
+    common::Result<> set_agent_api_key(const state::Seat& seat, const common::Secret& key, std::stop_token stop);
+    common::Result<> use_saved_api_key(const state::Seat& seat, std::stop_token stop);
+    common::Result<> clear_agent_api_key(const state::Seat& seat, std::stop_token stop);
+    common::Result<> forget_saved_api_key(const state::Seat& seat, std::stop_token stop);
 
-    bool uses_key(const std::string& agent, AccountRuntime runtime, std::stop_token stop);
-    std::optional<std::string> saved_key_hint(const std::string& agent, AccountRuntime runtime,
+    bool uses_key(const state::Seat& seat, std::stop_token stop);
+    std::optional<std::string> saved_key_hint(const state::Seat& seat,
                                               std::stop_token stop);  // "…wxyz"
 
     void add_commands(commands::Table& table);
 
 private:
-    common::Result<> use(const std::string& agent, AccountRuntime runtime, const common::Secret& key,
-                         std::stop_token stop);
+    common::Result<> use(const state::Seat& seat, const common::Secret& key, std::stop_token stop);
 
     engine::Engine& engine_;
     SecretStore& secrets_;

@@ -3,7 +3,7 @@
 // says whose it is. Both are replaced one after the other; as long as a copy of the old sign-in named ".before-use"
 // stands in the store, the name may be wrong, and only Claude Code's maker is believed.
 //
-// A saved sign-in is tried in a settings folder of its own, "<id>.probe" in the slot's, whose tokens are taken over
+// A saved sign-in is tried in a settings folder of its own, "<id>.probe" in the seat's, whose tokens are taken over
 // before it goes, by the next change if the program was killed.
 //
 // For AccountSwitch, which holds the account lock.
@@ -36,11 +36,11 @@ public:
         std::optional<common::Secret> sign_in;  // that was in use, if there was one
         std::string id = {};                    // by which it is saved
     };
-    common::Result<Kept> keep(const Lock& lock, const AccountSlot& slot, const Path& home, Keep which,
+    common::Result<Kept> keep(const Lock& lock, const state::Seat& seat, const Path& home, Keep which,
                               std::stop_token stop);
-    common::Result<bool> use(const Lock& lock, const AccountSlot& slot, const Path& home, const std::string& id,
+    common::Result<bool> use(const Lock& lock, const state::Seat& seat, const Path& home, const std::string& id,
                              bool even_if_limited, std::stop_token stop);
-    common::Result<> sign_out(const Lock& lock, const AccountSlot& slot, const Path& home, std::stop_token stop);
+    common::Result<> sign_out(const Lock& lock, const state::Seat& seat, const Path& home, std::stop_token stop);
 
 private:
     struct Saved {
@@ -49,14 +49,14 @@ private:
         std::optional<std::string> email;
         bool is_owner_known;
     };
-    common::Result<> refile(const Lock& lock, const AccountSlot& slot, const Saved& saved, const std::string& owner,
+    common::Result<> refile(const Lock& lock, const state::Seat& seat, const Saved& saved, const std::string& owner,
                             std::stop_token stop);
-    common::Result<> take_over_probed(const AccountSlot& slot, const Path& home, const std::string& id,
+    common::Result<> take_over_probed(const state::Seat& seat, const Path& home, const std::string& id,
                                       common::Secret& sign_in, std::stop_token stop);
-    common::Result<ProbeVerdict> probe(const AccountSlot& slot, const Path& home, Saved& saved, bool even_if_limited,
+    common::Result<ProbeVerdict> probe(const state::Seat& seat, const Path& home, Saved& saved, bool even_if_limited,
                                        std::stop_token stop);
-    common::Result<> put_in_use(const AccountSlot& slot, const Path& home, const Saved& saved, const Kept& before);
-    common::Json account_record(const AccountSlot& slot, const std::string& id,
+    common::Result<> put_in_use(const state::Seat& seat, const Path& home, const Saved& saved, const Kept& before);
+    common::Json account_record(const state::Seat& seat, const std::string& id,
                                 const std::optional<std::string>& email) const;
     common::Result<> write_claude_oauth_account(const Path& home, const common::Json& account);
 

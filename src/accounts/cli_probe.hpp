@@ -48,7 +48,7 @@ common::Result<> check_verdict(ProbeVerdict verdict, const std::optional<ProbeAn
 std::string describe_probe(ProbeVerdict verdict, const std::optional<ProbeAnswer>& answer,
                            std::string_view about = "");  // for the log
 
-inline constexpr std::string_view sign_in_expired = "That sign-in has expired — sign in again to use this account.";
+common::Failure sign_in_expired();  // of the kind `signed_out`
 
 // "codex login status": what it wrote. None when there is no Codex, or it does not answer.
 std::optional<std::string> codex_login_status(engine::Engine& engine, const std::filesystem::path& codex_home,

@@ -24,12 +24,12 @@ public:
 
     std::optional<std::string> id_in_use(const Path& home) const;
     std::optional<std::string> label_in_use(const Path& home) const;
-    common::Result<> keep(const Lock& lock, const AccountSlot& slot, const Path& home, std::stop_token stop);
-    common::Result<bool> use(const Lock& lock, const AccountSlot& slot, const Path& home, const std::string& id,
+    common::Result<> keep(const Lock& lock, const state::Seat& seat, const Path& home, std::stop_token stop);
+    common::Result<bool> use(const Lock& lock, const state::Seat& seat, const Path& home, const std::string& id,
                              bool even_if_limited, std::stop_token stop);
-    common::Result<> sign_out(const Lock& lock, const AccountSlot& slot, const Path& home, std::stop_token stop);
+    common::Result<> sign_out(const Lock& lock, const state::Seat& seat, const Path& home, std::stop_token stop);
     // Keeps the sign-in in use, and puts another one in its place.
-    common::Result<> replace(const Lock& lock, const AccountSlot& slot, const Path& home, const std::string& auth,
+    common::Result<> replace(const Lock& lock, const state::Seat& seat, const Path& home, const std::string& auth,
                              std::stop_token stop);
 
 private:
@@ -47,8 +47,8 @@ private:
     static common::Result<Auth> read_auth(const Path& home);
     static common::Result<> write_auth(const Path& home, const Auth& auth);
 
-    common::Result<Saved> read_saved(const AccountSlot& slot, const std::string& id) const;
-    common::Result<> file(const AccountSlot& slot, const Auth& auth) const;
+    common::Result<Saved> read_saved(const state::Seat& seat, const std::string& id) const;
+    common::Result<> file(const state::Seat& seat, const Auth& auth) const;
     common::Result<> guard_codex_account_conflict(const Path& home, const Saved& saved) const;
     common::Result<> undo(const Path& home, const Auth& before, const Auth& now) const;
 

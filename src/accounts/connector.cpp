@@ -15,11 +15,6 @@ namespace {
 
 constexpr size_t longest_output = 1024 * 1024;
 
-std::optional<std::string> text_in(const Json& value) {
-    const std::string* text = value.as_text();
-    return text && !text->empty() ? std::optional(*text) : std::nullopt;
-}
-
 std::optional<std::string> parse_sign_in_event(const Json& reply) {
     if (reply["signed_in"] != Json(true) && reply["changed"] != Json("account")) return std::nullopt;
     return text_in(reply["account"]).value_or("Signed in");
@@ -35,7 +30,8 @@ Result<Connector::Outcome> Connector::run(const std::string& agent, std::vector<
                                           const Secret& code, std::stop_token stop) {
     arguments.insert(arguments.begin(), "account");
     arguments.insert(arguments.end(), {"--agent", agent});
-    TRY(const platform::Command command, runtimes::agent_script(engine_, "claude", std::move(arguments), stop));
+    TRY(const platform::Command command,
+        runtimes::agent_script(engine_, state::CodingCli::claude, std::move(arguments), stop));
     const auto too_late = [] { return fail("The sign-in did not answer in time. Start it again."); };
 
     if (where == In::pipes) {

@@ -1,7 +1,5 @@
 #include "accounts/sign_in_store.hpp"
 
-#include <algorithm>
-
 #include "common/digest.hpp"
 #include "common/error_words.hpp"
 #include "common/text.hpp"

@@ -8,12 +8,12 @@
 namespace accounts {
 
 using common::fail, common::Result;
-using state::CoreRuntime;
+using state::CodingCli, state::Seat;
 using Path = std::filesystem::path;
 
 namespace {
 
-constexpr AccountSlot core_slot{CoreRuntime::claude};
+constexpr Seat core_seat{CodingCli::claude};
 
 Path resolved(const Path& path) {
     std::error_code error;
@@ -30,8 +30,8 @@ bool is_within(const Path& path, const Path& folder) {
 Result<Path> make_own_folder(engine::Engine& engine, const Path& core, const std::string& worker,
                              std::stop_token stop) {
     TRY(const auto output,
-        engine::run_worker_pool_script(engine, "worker_claude_folder.py",
-                                       {"ensure", engine.layout.engine_dir() / "kestrel", worker}, std::move(stop)));
+        engine::run_worker_pool_script(engine, "worker_claude_folder.py", {"ensure", engine.layout.checkout(), worker},
+                                       std::move(stop)));
     std::string_view named;
     const std::string text = output.value_or("");
     for (const std::string_view line : common::lines(text))
@@ -50,7 +50,7 @@ Result<Path> make_own_folder(engine::Engine& engine, const Path& core, const std
 Result<Path> core_folder_of_workers(engine::Engine& engine, const AccountStore& store) {
     if (engine.preferences.read_runtime_core_path())
         return fail("Workers belong to the external core; switch them there.");
-    return store.account_config_home(core_slot);
+    return store.account_config_home(core_seat);
 }
 
 Path worker_folder(const Path& core, const std::string& worker) {
@@ -68,7 +68,7 @@ Result<WorkerAccounts::Status> WorkerAccounts::status(const std::string& worker)
 
 Result<std::vector<SavedAccountEntry>> WorkerAccounts::saved(const std::string& worker) const {
     TRY(const Status now, status(worker));
-    return accounts_.store().read_saved_accounts(core_slot, now.account);
+    return accounts_.store().read_saved_accounts(core_seat, now.account);
 }
 
 Result<std::string> WorkerAccounts::use(const std::string& worker, const std::string& id, bool even_if_limited,
@@ -85,8 +85,8 @@ Result<std::string> WorkerAccounts::use(const std::string& worker, const std::st
 }
 
 void WorkerAccounts::add_commands(commands::Table& table) {
-    table.add("worker_account_status", {"workerId"}, [this](const std::string& worker) { return status(worker); });
-    table.add("worker_account_saved", {"workerId"}, [this](const std::string& worker) { return saved(worker); });
+    table.add("worker_account_status", {"workerId"}, this, &WorkerAccounts::status);
+    table.add("worker_account_saved", {"workerId"}, this, &WorkerAccounts::saved);
     table.add(
         "worker_account_use", {"workerId", "id", "evenIfLimited"},
         [this](const std::string& worker, const std::string& id, const std::optional<bool>& even_if_limited,

@@ -137,9 +137,9 @@ std::string Hotkeys::keys_of(std::string_view action) const {
     return found == bindings_.end() || found->held ? "–" : found->shortcut.text();
 }
 
-void add_commands(commands::Table& table, Hotkeys& hotkeys) {
-    table.add("get_held_hotkeys", {}, [&] { return hotkeys.held(); });
-    table.add("retry_hotkeys", {}, [&] { return hotkeys.retry(); });
+void Hotkeys::add_commands(commands::Table& table) {
+    table.add("get_held_hotkeys", {}, this, &Hotkeys::held);
+    table.add("retry_hotkeys", {}, this, &Hotkeys::retry);
 }
 
 }  // namespace app

@@ -38,6 +38,8 @@ public:
 
     std::string keys_of(std::string_view action) const;  // "Alt+Shift+V"; "–" while they are not ours
 
+    void add_commands(commands::Table& table);
+
 private:
     struct Binding {
         const HotkeyAction* action;
@@ -52,7 +54,5 @@ private:
     mutable std::mutex mutex_;
     std::vector<Binding> bindings_;
 };
-
-void add_commands(commands::Table& table, Hotkeys& hotkeys);
 
 }  // namespace app

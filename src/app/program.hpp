@@ -35,8 +35,7 @@
 #include "logging/host_log.hpp"
 #include "logging/ui_log.hpp"
 #include "platform/host.hpp"
-#include "runtimes/cli_install.hpp"
-#include "runtimes/usage_meter.hpp"
+#include "runtimes/runtimes.hpp"
 #include "shell/events.hpp"
 #include "shell/shell.hpp"
 #include "state/addresses.hpp"
@@ -111,8 +110,7 @@ private:
     Agent agent_;
     cloud::Cloud cloud_;
     connections::Connections connections_;
-    runtimes::CliInstall cli_install_;
-    runtimes::UsageMeter usage_meter_;
+    runtimes::Runtimes runtimes_;
     Updates updates_;
     Menus menus_;
     commands::Table table_;

@@ -122,11 +122,11 @@ common::Result<> Windows::open_dashboard(const std::string& route) {
     return {};
 }
 
-void add_commands(commands::Table& table, Windows& windows) {
-    table.add("show_glance", {}, [&] { windows.show_glance(); });
-    table.add("glance_toggle", {}, [&] { windows.toggle_glance(); });
-    table.add("recording_bar_show", {}, [&] { return windows.show_recording_bar(); });
-    table.add("recording_bar_hide", {}, [&] { windows.hide_recording_bar(); });
+void Windows::add_commands(commands::Table& table) {
+    table.add("show_glance", {}, this, &Windows::show_glance);
+    table.add("glance_toggle", {}, this, &Windows::toggle_glance);
+    table.add("recording_bar_show", {}, this, &Windows::show_recording_bar);
+    table.add("recording_bar_hide", {}, this, &Windows::hide_recording_bar);
 }
 
 }  // namespace app

@@ -3,7 +3,6 @@
 // the engine's own pages. And how the main one comes to the front. Any thread but the one that owns the windows may
 // call.
 
-#include <atomic>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -33,6 +32,8 @@ public:
     std::string dashboard_url() const;
     common::Result<> open_dashboard(const std::string& route = "");  // such as "#schedules"
 
+    void add_commands(commands::Table& table);
+
 private:
     void create_glance(bool visible);
     std::optional<shell::Position> place_for_recording_bar() const;
@@ -44,7 +45,5 @@ private:
     std::mutex mutex_;  // two that want a window at once get one
     bool glance_prewarmed_ = false;
 };
-
-void add_commands(commands::Table& table, Windows& windows);
 
 }  // namespace app

@@ -25,7 +25,7 @@ Cloud::Cloud(engine::Engine& engine, engine::AgentControl& agent, const std::str
 
 void Cloud::add_commands(commands::Table& table) {
     calls.add_commands(table);
-    table.add("cloud_session_status", {}, [this](std::stop_token stop) { return session.load_cloud_session(stop); });
+    table.add("cloud_session_status", {}, &session, &Session::load_cloud_session);
     relay.add_commands(table);
     sign_in.add_commands(table);
     sign_out.add_commands(table);

@@ -3,7 +3,6 @@
 // else decides this. Any thread may call.
 
 #include <atomic>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>

@@ -142,10 +142,7 @@ void CloudCalls::add_commands(commands::Table& table) {
               [this](Text path, Text body, std::stop_token stop) { return call("PATCH", path, body, stop); });
     table.add("cloud_fetch_delete", {"path"},
               [this](Text path, std::stop_token stop) { return call("DELETE", path, {}, stop); });
-    table.add("cloud_key_request", {"op", "coreBase", "matrixToken", "arg"},
-              [this](Text operation, Text core_base, Text matrix_token, Text argument, std::stop_token stop) {
-                  return send_cloud_key(operation, core_base, matrix_token, argument, stop);
-              });
+    table.add("cloud_key_request", {"op", "coreBase", "matrixToken", "arg"}, this, &CloudCalls::send_cloud_key);
 }
 
 }  // namespace cloud

@@ -74,7 +74,7 @@ void OAuthRelay::add_commands(commands::Table& table) {
                             TRY(const SignIn sign_in, start(target, stop));
                             return common::Json(common::Json::Object{{"port", sign_in.port}, {"path", sign_in.path}});
                         });
-    table.add("cloud_oauth_relay_stop", {"port"}, [this](uint16_t port) { stop(port); });
+    table.add("cloud_oauth_relay_stop", {"port"}, this, &OAuthRelay::stop);
 }
 
 Result<OAuthRelay::SignIn> OAuthRelay::start(const StationTarget& target, std::stop_token stop) {

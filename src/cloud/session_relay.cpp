@@ -40,8 +40,7 @@ common::Result<std::string> SessionRelay::write_wayfarer_owner(const std::string
 }
 
 void SessionRelay::add_commands(commands::Table& table) {
-    table.add("write_wayfarer_owner", {"mxid"},
-              [this](const std::string& mxid, std::stop_token stop) { return write_wayfarer_owner(mxid, stop); });
+    table.add("write_wayfarer_owner", {"mxid"}, this, &SessionRelay::write_wayfarer_owner);
 }
 
 }  // namespace cloud

@@ -218,10 +218,8 @@ void SignIn::resume_after_account_deletion(const std::string& user_id) {
 
 void SignIn::add_commands(commands::Table& table) {
     table.add("cloud_login_start", {}, [this](std::stop_token stop) { return cloud_login_start({}, stop); });
-    table.add("cloud_login_start_for_account", {"expectedUserId"},
-              [this](const std::string& user_id, std::stop_token stop) { return cloud_login_start(user_id, stop); });
-    table.add("cloud_login_mint", {"clerkJwt"},
-              [this](const std::string& clerk_jwt, std::stop_token stop) { return cloud_login_mint(clerk_jwt, stop); });
+    table.add("cloud_login_start_for_account", {"expectedUserId"}, this, &SignIn::cloud_login_start);
+    table.add("cloud_login_mint", {"clerkJwt"}, this, &SignIn::cloud_login_mint);
 }
 
 }  // namespace cloud

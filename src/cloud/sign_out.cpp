@@ -57,7 +57,7 @@ Result<CloudLogoutResult> SignOut::cloud_logout(std::stop_token stop) {
 }
 
 void SignOut::add_commands(commands::Table& table) {
-    table.add("cloud_logout", {}, [this](std::stop_token stop) { return cloud_logout(stop); });
+    table.add("cloud_logout", {}, this, &SignOut::cloud_logout);
     // Else the next sign-in there would take the same account without asking.
     table.add("clerk_sign_out_browser", {"homeserverBaseUrl"},
               [this](const std::string& homeserver, std::stop_token stop) -> Result<> {

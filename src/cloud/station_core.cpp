@@ -37,7 +37,7 @@ std::string type_into_station_core(std::string_view keys) {
 }
 
 void add_station_core_commands(commands::Table& table, StationConnection& station) {
-    table.add("cloud_ssh_public_key", {}, [&](std::stop_token stop) { return station.public_key(stop); });
+    table.add("cloud_ssh_public_key", {}, &station, &StationConnection::public_key);
     add_station_command(table, "cloud_core_login_start",
                         [&](const StationTarget& target, std::stop_token stop) -> common::Result<std::string> {
                             TRY(const std::string printed, station.ask(target, {"login", login_script(), 75s}, stop));

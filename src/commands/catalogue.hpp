@@ -20,13 +20,8 @@ enum class Windows : uint8_t {
     recovery,
 };
 
-// How long a command may take: synchronous ones answer at once, asynchronous ones wait for a neighbour, a child or a
-// long file operation. This is for the reader: the program runs both alike.
-enum class Kind : uint8_t { synchronous, asynchronous };
-
 struct Entry {
     std::string_view name;
-    Kind kind;
     Windows windows;
 };
 

@@ -2,9 +2,10 @@
 // The commands that pages call by name. A feature adds its own, with the keys in the order of the handler's parameters;
 // their types do the decoding and give the error texts.
 //
-//     void add_commands(commands::Table& table, CoreViewer& viewer) {
-//         table.add("core_terminal_resize", {"rows", "cols"}, [&](uint16_t rows, uint16_t cols) {
-//             return viewer.resize({rows, cols});
+//     void CoreViewer::add_commands(commands::Table& table) {
+//         table.add("core_terminal_write", {"data", "sessionName"}, this, &CoreViewer::write_core_terminal);
+//         table.add("core_terminal_resize", {"rows", "cols"}, [this](uint16_t rows, uint16_t cols) {
+//             return resize({rows, cols});
 //         });
 //     }
 //
@@ -44,10 +45,30 @@ public:
         insert(std::move(name), {std::move(queue), wrap(std::move(keys), std::move(function))});
     }
 
+    // `service` is a pointer, or a small value of its own.
+    template <class Service, class Class, class Returned, class... Parameters>
+    void add(std::string name, std::vector<std::string> keys, Service service, Returned (Class::*method)(Parameters...),
+             std::string queue = {}) {
+        add_method<Returned, Parameters...>(std::move(name), std::move(keys), service, method, std::move(queue));
+    }
+    template <class Service, class Class, class Returned, class... Parameters>
+    void add(std::string name, std::vector<std::string> keys, Service service,
+             Returned (Class::*method)(Parameters...) const, std::string queue = {}) {
+        add_method<Returned, Parameters...>(std::move(name), std::move(keys), service, method, std::move(queue));
+    }
+
     const Command* find(std::string_view name) const;
     std::vector<std::string> names() const;
 
 private:
+    template <class Returned, class... Parameters>
+    void add_method(std::string name, std::vector<std::string> keys, auto service, auto method, std::string queue) {
+        const auto call = [=](Parameters... values) -> Returned {
+            return std::invoke(method, service, std::forward<Parameters>(values)...);
+        };
+        add(std::move(name), std::move(keys), std::function<Returned(Parameters...)>(call), std::move(queue));
+    }
+
     void insert(std::string name, Command command);                                // a name that is taken is a bug
     static void check_keys(const std::string& name, size_t given, size_t needed);  // so is a key too few or too many
 

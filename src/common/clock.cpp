@@ -1,7 +1,6 @@
 #include "common/clock.hpp"
 
 #include <atomic>
-#include <functional>
 #include <ranges>
 
 #include "common/bug.hpp"

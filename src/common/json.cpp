@@ -293,6 +293,11 @@ std::string write_json_pretty(const Json& value) {
     return out;
 }
 
+std::optional<std::string> text_in(const Json& value) {
+    const std::string_view text = value.as_text() ? trim(*value.as_text()) : std::string_view();
+    return text.empty() ? std::nullopt : std::optional<std::string>(text);
+}
+
 Json sorted(Json value) {
     if (Json::Array* array = value.as_array()) {
         for (Json& item : *array) item = sorted(std::move(item));

@@ -114,6 +114,9 @@ Result<Json> parse_json(std::string_view text);
 std::string write_json(const Json& value);
 std::string write_json_pretty(const Json& value);
 
+// A text without the blanks around it; none when nothing is left.
+std::optional<std::string> text_in(const Json& value);
+
 // The same value with the members of every object sorted, those of records too.
 Json sorted(Json value);
 

@@ -6,7 +6,6 @@
 //
 // Any thread may call.
 
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>

@@ -31,6 +31,7 @@ enum class ErrorKind {
     timed_out,     // a time limit of ours or of the system passed
     stopped,       // whoever asked no longer wants the answer
     locked,        // until the user unlocks it
+    signed_out,    // until the user signs in again
     object,        // the text is a JSON object whose members a page reads
 };
 

@@ -1,13 +1,20 @@
 #include "common/watch.hpp"
 
+#include <utility>
+
 #include "common/bug.hpp"
+#include "common/print.hpp"
 
 namespace common {
 
 void Watch::start() {
     tasks_.run(name_, [this](std::stop_token stop) {
-        while (!stop.stop_requested()) {
-            guarded([&] { work_(stop); });  // one failure does not end it
+        for (std::string before, problem; !stop.stop_requested(); before = std::exchange(problem, "")) {
+            guarded([&] {  // one crash does not end it
+                if (const auto done = work_(stop); !done && done.error().kind != ErrorKind::stopped)
+                    problem = done.error().text;
+            });
+            if (!problem.empty() && problem != before) print_error(name_ + ": " + problem);
             woken_.wait(TimeLimit(clock_, interval_, stop).token());
         }
     });

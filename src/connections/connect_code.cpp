@@ -134,11 +134,9 @@ Result<ConnectionOutcome> ConnectCode::hand_off(const std::string& server, std::
     return add_core_connection(engine_, *workspace, *code, name, Place::secondary, stop);
 }
 
-void add_commands(commands::Table& table, ConnectCode& connect_code) {
-    table.add("connect_code_handoff", {"server"}, [&](const std::string& server, std::stop_token stop) {
-        return connect_code.hand_off(server, std::move(stop));
-    });
-    table.add("connect_code_handoff_cancel", {}, [&] { connect_code.cancel(); });
+void ConnectCode::add_commands(commands::Table& table) {
+    table.add("connect_code_handoff", {"server"}, this, &ConnectCode::hand_off);
+    table.add("connect_code_handoff_cancel", {}, this, &ConnectCode::cancel);
 }
 
 }  // namespace connections

@@ -2,7 +2,6 @@
 // "Add" for a chat server: its page in the user's browser makes a code and sends it back to this computer, and the
 // agent connects with it. One code is awaited at a time. Any thread may call.
 
-#include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -29,13 +28,13 @@ public:
     common::Result<ConnectionOutcome> hand_off(const std::string& server, std::stop_token stop);
     void cancel() { waiting_.stop(); }
 
+    void add_commands(commands::Table& table);
+
 private:
     common::Result<common::Secret> receive_connect_code(const std::string& name, std::stop_token stop);
 
     engine::Engine& engine_;
     common::Newest waiting_;
 };
-
-void add_commands(commands::Table& table, ConnectCode& connect_code);
 
 }  // namespace connections

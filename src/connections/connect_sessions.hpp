@@ -13,7 +13,6 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <vector>
 
 #include "platform/host.hpp"
 #include "state/connect_state.hpp"

@@ -30,10 +30,10 @@ void Connections::add_commands(commands::Table& table) {
     add_channel_environment_commands(table, engine);
     writer.add_commands(table);
     offer.add_commands(table);
-    connections::add_commands(table, code);
+    code.add_commands(table);
     reenrolment.add_commands(table);
     homeserver.add_commands(table);
-    table.add("wayfarer_status", {}, [this](std::stop_token stop) { return status.probe_wayfarer_status(stop); });
+    table.add("wayfarer_status", {}, &status, &WayfarerStatusProbe::probe_wayfarer_status);
 }
 
 }  // namespace connections

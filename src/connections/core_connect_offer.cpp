@@ -81,9 +81,9 @@ void CoreConnectOffer::replace(const Pending& expected, Pending offer) {
 void CoreConnectOffer::tell_pages() { engine_.events.emit("core-connect-offer", {}); }
 
 void CoreConnectOffer::add_commands(commands::Table& table) {
-    table.add("core_connect_offer", {}, [this](std::stop_token stop) { return core_connect_offer(std::move(stop)); });
-    table.add("core_connect_accept", {}, [this](std::stop_token stop) { return core_connect_accept(std::move(stop)); });
-    table.add("core_connect_decline", {}, [this] { return core_connect_decline(); });
+    table.add("core_connect_offer", {}, this, &CoreConnectOffer::core_connect_offer);
+    table.add("core_connect_accept", {}, this, &CoreConnectOffer::core_connect_accept);
+    table.add("core_connect_decline", {}, this, &CoreConnectOffer::core_connect_decline);
 }
 
 }  // namespace connections

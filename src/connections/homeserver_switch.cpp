@@ -95,14 +95,9 @@ Result<std::string> HomeserverSwitch::start_sign_in_lane(const std::string& name
 }
 
 void HomeserverSwitch::add_commands(commands::Table& table) {
-    table.add("sign_in_lanes", {}, [this] { return sign_in_lanes(); });
-    table.add("note_active_homeserver", {"homeserver", "baseUrl"},
-              [this](const std::string& homeserver, const std::optional<std::string>& base_url, std::stop_token stop) {
-                  return note_active_homeserver(homeserver, base_url, std::move(stop));
-              });
-    table.add("start_sign_in_lane", {"lane"}, [this](const std::string& lane, std::stop_token stop) {
-        return start_sign_in_lane(lane, std::move(stop));
-    });
+    table.add("sign_in_lanes", {}, this, &HomeserverSwitch::sign_in_lanes);
+    table.add("note_active_homeserver", {"homeserver", "baseUrl"}, this, &HomeserverSwitch::note_active_homeserver);
+    table.add("start_sign_in_lane", {"lane"}, this, &HomeserverSwitch::start_sign_in_lane);
 }
 
 }  // namespace connections

@@ -13,7 +13,7 @@ Reenrolment::Reenrolment(engine::Engine& engine)
              [this](std::stop_token) { look(); }) {}
 
 void Reenrolment::add_commands(commands::Table& table) {
-    table.add("reenroll_current_state", {}, [this] { return current_state(); });
+    table.add("reenroll_current_state", {}, this, &Reenrolment::current_state);
 }
 
 ReenrollState Reenrolment::current_state() {

@@ -63,14 +63,12 @@ Result<Json> resume(ConnectSessions& sessions, DeliveryStash& stash, const std::
 
 void add_session_commands(commands::Table& table, engine::Engine& engine, ConnectSessions& sessions,
                           DeliveryStash& stash) {
-    table.add("connect_session_begin", {"account"},
-              [&](const std::string& account) { return sessions.begin(account); });
-    table.add("connect_session_reset", {"account"},
-              [&](const std::string& account) { return sessions.reset(account); });
+    table.add("connect_session_begin", {"account"}, &sessions, &ConnectSessions::begin);
+    table.add("connect_session_reset", {"account"}, &sessions, &ConnectSessions::reset);
     table.add("connect_resume", {"account", "journey"}, [&](const std::string& account, const std::string& journey) {
         return resume(sessions, stash, account, journey);
     });
-    table.add("cancel_connect_op", {"opId"}, [&](const std::string& operation) { return sessions.cancel(operation); });
+    table.add("cancel_connect_op", {"opId"}, &sessions, &ConnectSessions::cancel);
     table.add("cancel_connect_ops_for_account", {"account"}, [&](const std::string& account) -> Result<uint32_t> {
         auto withdrawn = sessions.end(account);
         const auto discarded = stash.discard_account_deliveries(account);

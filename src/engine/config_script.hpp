@@ -2,7 +2,6 @@
 // Questions to an engine checkout's configuration script, "scripts/kestrel-config.sh". Equal questions asked at once
 // start one process; within a Memo each is asked once. Any thread may call; a call waits for the script, at most 30 s.
 
-#include <atomic>
 #include <filesystem>
 #include <functional>
 #include <memory>

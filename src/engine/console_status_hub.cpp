@@ -71,8 +71,8 @@ void ConsoleStatusHub::sample(std::stop_token stop) {
         }
 }
 
-void add_console_status_commands(commands::Table& table, ConsoleStatusHub& hub) {
-    table.add("console_status", {}, [&](std::stop_token stop) { return hub.compose_console_status(stop); });
+void ConsoleStatusHub::add_commands(commands::Table& table) {
+    table.add("console_status", {}, this, &ConsoleStatusHub::compose_console_status);
 }
 
 }  // namespace engine

@@ -28,6 +28,8 @@ public:
     // After a restart of the core or a change of its settings: nothing from before is shown any more.
     void reset();
 
+    void add_commands(commands::Table& table);
+
 private:
     struct Snapshot {
         ConsoleStatus status;
@@ -52,7 +54,5 @@ private:
     common::Signal wanted_;
     std::jthread thread_;
 };
-
-void add_console_status_commands(commands::Table& table, ConsoleStatusHub& hub);
 
 }  // namespace engine

@@ -20,7 +20,6 @@ void log(const std::string& line) { common::print_error("engine-conflict: " + li
 
 std::string quoted(const Path& path) { return '"' + path.native() + '"'; }
 
-Path checkout(const Layout& layout) { return layout.engine_dir() / "kestrel"; }
 Path pending_note(const Layout& layout) { return layout.engine_dir() / "ENGINE_UPDATE_PENDING.json"; }
 Path recovery_note(const Layout& layout) { return layout.engine_dir() / "ENGINE_UPDATE_RECOVERY.json"; }
 
@@ -29,7 +28,7 @@ std::optional<PendingEngineUpdate> read_pending(const Layout& layout) {
 }
 
 void reveal_checkout(Engine& engine) {
-    const Path folder = checkout(engine.layout);
+    const Path folder = engine.layout.checkout();
     if (const auto shown = engine.host.desktop.reveal(folder); !shown)
         log("could not reveal " + folder.native() + ": " + shown.error().text);
 }
@@ -81,7 +80,7 @@ void show_engine_recovery_notice(Engine& engine, shell::Shell& shell, std::stop_
                    .message = "An engine update found a git operation already in progress (" + detected +
                               ") in the engine checkout, and left everything untouched — finishing updates on top of "
                               "it could lose work.\n\nFinish or abort that operation in the checkout at:\n" +
-                              checkout(engine.layout).native() +
+                              engine.layout.checkout().native() +
                               "\n\nThis notice clears on the next update check once the checkout is clean.",
                    .buttons = {"Reveal checkout in Finder", "Close"}},
                   std::move(stop));
@@ -98,7 +97,7 @@ void show_engine_conflict_files(Engine& engine, shell::Shell& shell, std::stop_t
     if (files.size() > most) lines.push_back("  … and " + std::to_string(files.size() - most) + " more");
     shell.ask({.title = "Resolve the engine update manually",
                .message = "The update conflicts with your changes in these files:\n" + common::join(lines, "\n") +
-                          "\n\nFinder is showing the engine checkout at:\n" + checkout(engine.layout).native() +
+                          "\n\nFinder is showing the engine checkout at:\n" + engine.layout.checkout().native() +
                           "\n\nMerge the release there yourself — this notice clears on the next update check once the "
                           "merge is finished.",
                .buttons = {"OK"}},
@@ -126,7 +125,7 @@ void hand_engine_conflict_to_core(Engine& engine, shell::Shell& shell, std::stop
         "anything. The app's git-aware engine updater hit merge conflicts and aborted the merge; the authoritative "
         "pending state is " +
         quoted(note) + " with content: " + pending->document + ". The engine checkout is " +
-        quoted(checkout(engine.layout)) +
+        quoted(engine.layout.checkout()) +
         ". Reproduce the merge in a SCRATCH git worktree (git worktree add from that checkout) — never run the merge "
         "in the live checkout: start from snapshot branch \"" +
         pending->snapshot_branch + "\", merge " + pending->new_sha +

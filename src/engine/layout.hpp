@@ -18,10 +18,11 @@ public:
     Layout(const platform::Host& host, std::filesystem::path resources)
         : host_(host), resources_(std::move(resources)) {}
 
-    std::filesystem::path data_dir() const { return host_.folders.app_data_dir(); }   // A
-    std::filesystem::path engine_dir() const { return data_dir() / "engine"; }        // the copy that runs
-    std::filesystem::path workspace_dir() const { return data_dir() / "workspace"; }  // its default workspace
-    std::filesystem::path workspace_link() const { return engine_dir() / "kestrel/workspace"; }  // leads there
+    std::filesystem::path data_dir() const { return host_.folders.app_data_dir(); }    // A
+    std::filesystem::path engine_dir() const { return data_dir() / "engine"; }         // the copy that runs
+    std::filesystem::path checkout() const { return engine_dir() / "kestrel"; }        // the core's program
+    std::filesystem::path workspace_dir() const { return data_dir() / "workspace"; }   // its default workspace
+    std::filesystem::path workspace_link() const { return checkout() / "workspace"; }  // leads there
     // The core's. Where A has a path too long for a socket, it goes through a link, which the engine's scripts make;
     // they build the same path.
     std::filesystem::path tmux_socket() const;

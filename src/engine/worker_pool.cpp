@@ -17,7 +17,7 @@ namespace {
 // The worker that a script starts inherits it.
 platform::ChildEnvPairs worker_environment(Engine& engine, std::stop_token stop) {
     platform::ChildEnvPairs environment = engine.scripts.engine_environment(std::move(stop));
-    const bool is_on = engine.preferences.is_enabled(state::RuntimeSwitch::agent_activity_lifecycle);
+    const bool is_on = engine.preferences.is_enabled(state::RuntimeOption::agent_activity_lifecycle);
     for (const char* flag : {"REMOTE_TASK_LIFECYCLE_V2", "REMOTE_TASK_TURN_CONTEXT", "KESTREL_STOP_INTERRUPT"})
         environment.emplace_back(flag, is_on ? "1" : "0");
     return environment;
@@ -30,7 +30,7 @@ common::Result<Json> restart_pool_worker(Engine& engine, const std::string& work
     if (engine.preferences.read_runtime_core_path())
         return fail("workers belong to the external core; restart them there");
 
-    const std::filesystem::path checkout = engine.layout.engine_dir() / "kestrel";
+    const std::filesystem::path checkout = engine.layout.checkout();
     const std::string not_yet = "this Kestrel can't restart workers yet";
     const auto output = engine.scripts.run(
         {.script = "engine/kestrel/skills/worker-pool/scripts/pool_remedy.py",
@@ -59,7 +59,7 @@ common::Result<std::optional<std::string>> run_worker_pool_script(Engine& engine
                                             .arguments = std::move(arguments),
                                             .limit = std::chrono::seconds(90),
                                             .environment = worker_environment(engine, stop),
-                                            .folder = engine.layout.engine_dir() / "kestrel"},
+                                            .folder = engine.layout.checkout()},
                                            stop);
     if (!output && output.error().kind == common::ErrorKind::not_found)
         return fail("This version of the engine cannot switch a worker yet. Update the app, then try again.");
@@ -68,11 +68,10 @@ common::Result<std::optional<std::string>> run_worker_pool_script(Engine& engine
 }
 
 common::Result<> pool_manage_retry_worker(Engine& engine, const std::string& worker, std::stop_token stop) {
-    TRY(const auto output,
-        run_worker_pool_script(engine, "pool_manage.py",
-                               {"--workspace", engine.layout.workspace_dir(), "--repo",
-                                engine.layout.engine_dir() / "kestrel", "retry", worker, "--in-place"},
-                               std::move(stop)));
+    TRY(const auto output, run_worker_pool_script(engine, "pool_manage.py",
+                                                  {"--workspace", engine.layout.workspace_dir(), "--repo",
+                                                   engine.layout.checkout(), "retry", worker, "--in-place"},
+                                                  std::move(stop)));
     const Json answer = printed_object(output.value_or(""), Question::Object::first);
     if (answer["result"] == Json("restarted")) return {};
     return fail("Saved, but this worker did not restart (" + answer["why"].text_or("it did not say why") +

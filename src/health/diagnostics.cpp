@@ -126,11 +126,8 @@ Json Diagnostics::report(const std::string& journey_id, Stage stage, std::stop_t
     return common::sorted(std::move(report));
 }
 
-void add_diagnostics_commands(commands::Table& table, const Diagnostics& diagnostics) {
-    table.add("diagnostics_report", {"journeyId", "stage"},
-              [&diagnostics](const std::string& journey_id, Stage stage, std::stop_token stop) {
-                  return diagnostics.report(journey_id, stage, std::move(stop));
-              });
+void Diagnostics::add_commands(commands::Table& table) const {
+    table.add("diagnostics_report", {"journeyId", "stage"}, this, &Diagnostics::report);
 }
 
 }  // namespace health

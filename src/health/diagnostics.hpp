@@ -59,6 +59,7 @@ private:
 
 struct Diagnostics {
     common::Json report(const std::string& journey_id, Stage stage, std::stop_token stop) const;
+    void add_commands(commands::Table& table) const;
 
     engine::Engine& engine;
     const logging::Redaction& redaction;
@@ -70,8 +71,6 @@ struct Diagnostics {
     std::function<common::Json(std::stop_token)> chrome = [](auto) { return common::Json(); };
     std::shared_ptr<Inquiry> inquiry = std::make_shared<Inquiry>();
 };
-
-void add_diagnostics_commands(commands::Table& table, const Diagnostics& diagnostics);
 
 }  // namespace health
 

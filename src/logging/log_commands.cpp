@@ -5,7 +5,7 @@
 
 namespace logging {
 
-void add_commands(commands::Table& table, UiLog& ui_log, const platform::Host& host) {
+void add_log_commands(commands::Table& table, UiLog& ui_log, const platform::Host& host) {
     using Text = std::optional<std::string>;
     const std::string in_order = "page reports";
 

@@ -7,6 +7,6 @@
 
 namespace logging {
 
-void add_commands(commands::Table& table, UiLog& ui_log, const platform::Host& host);
+void add_log_commands(commands::Table& table, UiLog& ui_log, const platform::Host& host);
 
 }  // namespace logging

@@ -12,6 +12,7 @@
 #include <span>
 #include <thread>
 
+#include "common/at_exit.hpp"
 #include "common/bug.hpp"
 #include "common/text.hpp"
 #include "common/wait.hpp"
@@ -245,7 +246,7 @@ common::Result<Output> Children::run(const Command& command, std::stop_token sto
         state_->changed.notify_all();
     };
     count(1);
-    const std::shared_ptr<void> counted(nullptr, [&](void*) { count(-1); });
+    const common::AtExit counted([&] { count(-1); });
     auto wake = Wake::create();
     if (!wake) return in_step("spawn", wake.error());
     auto spawned = spawn(command, state_->environment.all(), {.input = !command.input.empty(), .outputs = true});

@@ -1,5 +1,7 @@
 #include "runtimes/agent_script.hpp"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 
@@ -7,10 +9,10 @@
 
 namespace runtimes {
 
-common::Result<platform::Command> agent_script(engine::Engine& engine, const std::string& runtime,
+common::Result<platform::Command> agent_script(engine::Engine& engine, state::CodingCli cli,
                                                std::vector<std::string> arguments, std::stop_token stop) {
     const std::filesystem::path home = engine.layout.data_dir() / "bunting", venv = home / "venv/bin";
-    platform::Command command{.program = venv / ("wyf-bunting-" + runtime + "-local"),
+    platform::Command command{.program = venv / fmt::format("wyf-bunting-{}-local", facts_of(cli).name),
                               .arguments = std::move(arguments),
                               .environment = engine.network.resolve_proxy_env(std::move(stop)),
                               .folder = home};

@@ -1,6 +1,5 @@
 #include "runtimes/claude_history.hpp"
 
-#include <cmath>
 #include <limits>
 
 #include "engine/engine.hpp"

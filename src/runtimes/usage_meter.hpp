@@ -36,6 +36,8 @@ public:
     common::Result<ProviderUsage> agent_usage(const std::string& agent, const std::string& runtime,
                                               std::stop_token stop);
 
+    void add_commands(commands::Table& table);
+
 private:
     common::Result<UsageSnapshot> write_usage_snapshot(std::stop_token stop);
     ProviderUsage read_claude_usage(common::Json::Array previous, std::stop_token stop);
@@ -53,7 +55,5 @@ private:
     std::atomic<bool> refresh_loop_started_ = false;
     std::atomic<uint64_t> sample_counter_ = 0;
 };
-
-void add_usage_commands(commands::Table& table, UsageMeter& meter);
 
 }  // namespace runtimes

@@ -5,7 +5,6 @@
 //     write_task(workspace, host.clock, {.id = "task-onboarding-", .lines = {{"task", prompt}, {"source", "chat"}}});
 
 #include <chrono>
-#include <cstdint>
 #include <filesystem>
 #include <optional>
 #include <string>

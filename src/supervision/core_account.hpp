@@ -18,7 +18,7 @@ public:
     // A failure changed nothing, unless it is the core's other CLI that can't be reached: then the account is in use
     // there all the same.
     common::Result<CoreSwitchOutcome> core_switch_to_account(const std::string& agent, const std::string& runtime,
-                                                             const std::string& id, bool even_if_limited,
+                                                             const std::string& id, std::optional<bool> even_if_limited,
                                                              std::stop_token stop);
 
     void add_commands(commands::Table& table);

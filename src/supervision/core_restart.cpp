@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "common/at_exit.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
@@ -58,6 +59,7 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
         lines.emplace_back(line);
     };
     const common::Instant start = engine_.host.clock.now();
+    const common::AtExit tell([&] { engine_.core_changed.tell(); });  // whatever came of it
     const ScriptRun run = runner_.run(command, longest_run, on_line, stop, &guard, "core-restart");
     const auto ms = std::chrono::duration_cast<std::chrono::milliseconds>(engine_.host.clock.now() - start).count();
     switch (run.end) {
@@ -114,6 +116,7 @@ void CoreRestart::run_ctl_script(const std::string& action, const std::string& l
         if (restarts_core) engine_.core_state.start_cli_refusal_message(line);
         if (stream == platform::Stream::error) errors.append(line) += '\n';
     };
+    const common::AtExit tell([&] { engine_.core_changed.tell(); });
     const ScriptRun run =
         runner_.run(control_command(*script, action, *guard, stop), longest_run, on_line, stop, &*guard, "tray-ops");
     std::string outcome = "done";

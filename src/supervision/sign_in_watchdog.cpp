@@ -40,7 +40,7 @@ SignInWatchdog::SignInWatchdog(engine::Engine& engine, engine::AgentControl& age
     : engine_(engine), agent_(agent), show_(std::move(show)) {}
 
 void SignInWatchdog::check() {
-    if (!engine_.preferences.is_enabled(state::RuntimeSwitch::auth_watchdog)) {
+    if (!engine_.preferences.is_enabled(state::RuntimeOption::auth_watchdog)) {
         course_ = {};
         return;
     }

@@ -18,7 +18,8 @@ Supervision::Supervision(engine::Engine& engine, EngineLaunch::Shown shown, std:
       receive_watchdog(engine, gateway, std::move(reload_main_webview)),
       loop(engine, runs, gateway, sidecar),
       launch(engine, launch_lock, sidecar, loop, receive_watchdog, std::move(shown)),
-      stop(engine, launch, launch_lock, std::move(session_is_ending)) {}
+      stop(engine, launch, launch_lock, std::move(session_is_ending)),
+      runtime_switch(engine, cli_check, core, launch) {}
 
 common::Result<std::string> Supervision::restart_core(const engine::CoreRestartWish& wish, std::stop_token stop) {
     return core.run_core_restart("restart-core", wish, std::move(stop));
@@ -39,8 +40,8 @@ void Supervision::push_cloud_session(const std::string& label, const std::option
 
 void Supervision::add_commands(commands::Table& table) {
     receive_watchdog.add_commands(table);
-    table.add("retry_engine_start", {"reason"},
-              [this](const std::optional<std::string>& reason) { return launch.retry_engine_start(reason); });
+    runtime_switch.add_commands(table);
+    table.add("retry_engine_start", {"reason"}, &launch, &EngineLaunch::retry_engine_start);
     table.add("start_engine_and_wait", {"reason"},
               [this](const std::optional<std::string>& reason, std::stop_token stop) {
                   const uint64_t seen = engine.core_state.generation();
@@ -54,9 +55,7 @@ void Supervision::add_commands(commands::Table& table) {
         return {};
     });
     // Both answer when the restart is over.
-    table.add("core_restart", {"reason"}, [this](const std::optional<std::string>& reason, std::stop_token stop) {
-        return core.request_core_restart(reason, stop);
-    });
+    table.add("core_restart", {"reason"}, &core, &CoreRestart::request_core_restart);
     table.add("gateway_restart", {}, [this](std::stop_token stop) -> common::Result<std::string> {
         using Kind = engine::GatewayRestartOutcome::Kind;
         const engine::GatewayRestartOutcome outcome = gateway.restart_gateway(stop);

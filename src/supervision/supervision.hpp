@@ -14,6 +14,7 @@
 #include "supervision/gateway_restart.hpp"
 #include "supervision/launch_lock.hpp"
 #include "supervision/receive_watchdog.hpp"
+#include "supervision/runtime_switch.hpp"
 #include "supervision/script_runner.hpp"
 #include "supervision/sidecar.hpp"
 #include "supervision/supervision_loop.hpp"
@@ -47,6 +48,7 @@ struct Supervision : engine::AgentControl {
     SupervisionLoop loop;
     EngineLaunch launch;
     EngineStop stop;
+    RuntimeSwitch runtime_switch;
 };
 
 }  // namespace supervision

@@ -196,4 +196,8 @@ std::optional<bool> CoreInput::decide(const std::string& socket, const std::stri
            !common::equals_ignoring_ascii_case((*roster)["workers"][worker]["runtime"].text_or(""), "claude");
 }
 
+void CoreInput::add_commands(commands::Table& table) {
+    table.add("core_send_login", {}, this, &CoreInput::core_send_login);
+}
+
 }  // namespace terminal

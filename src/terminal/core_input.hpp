@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "commands/table.hpp"
 #include "common/clock.hpp"
 #include "common/result.hpp"
 
@@ -39,6 +40,8 @@ public:
     // Whether the user's keys must not reach a session, because the engine itself feeds its Codex. Decided once a
     // second.
     bool terminal_input_suppressed(const std::string& socket, const std::string& session);
+
+    void add_commands(commands::Table& table);
 
 private:
     struct Verdict {

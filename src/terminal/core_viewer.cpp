@@ -4,16 +4,34 @@
 
 #include "common/print.hpp"
 #include "engine/engine.hpp"
+#include "terminal/console_window.hpp"
 
 namespace terminal {
 namespace {
 
 using common::fail, common::print_error;
 
+// Calls for terminals come one after the other, or keys would swap places.
+constexpr const char* terminal_queue = "terminals";
+
 // What the page's terminal can show beyond that which its type tells tmux.
 constexpr const char* terminal_features = "256,RGB,overline,strikethrough,usstyle";
 
 void log(const std::string& line) { print_error("core-terminal: " + line); }
+
+common::Result<> open_core_terminal_window(engine::Engine& engine, const std::optional<std::string>& session,
+                                           std::stop_token stop) {
+    TRY(const std::string name, engine::core_session_name(session));
+    const std::string socket = engine.core.core_socket_info().socket, target = engine::session_pane_target(name);
+    auto command = engine.core.tmux_command(socket, {"attach-session", "-t", engine::pane_argument(target)});
+    if (!command && command.error().kind == common::ErrorKind::not_found) return fail("core is not running");
+    if (!command) return std::move(command).failure();
+    print_error("core-terminal: open window → console :: " + command->program + " -S " + socket +
+                " attach-session -t " + target);
+    if (const auto opened = open_console_window(engine.host, *command, std::move(stop)); !opened)
+        return fail("open the core in a console window: " + opened.error().text);
+    return {};
+}
 
 }  // namespace
 
@@ -139,6 +157,30 @@ void CoreViewer::release_all() {
     if (viewers_.empty()) return;
     log("page reloaded — releasing " + std::to_string(viewers_.size()) + " viewer(s)");
     while (!viewers_.empty()) release(*ViewerHandle(viewers_.begin()->second));
+}
+
+void CoreViewer::add_commands(commands::Table& table) {
+    table.add(
+        "core_terminal_attach", {"onOutput", "rows", "cols", "preferExternal", "session"},
+        [this](shell::ChannelHandle on_output, uint16_t rows, uint16_t cols, std::optional<bool> prefer_external,
+               const Session& session) {
+            const auto core = prefer_external.value_or(false) ? Core::external : Core::own;
+            return attach_core_terminal(std::move(on_output), {rows, cols}, core, session);
+        },
+        terminal_queue);
+    table.add("core_terminal_write", {"data", "sessionName"}, this, &CoreViewer::write_core_terminal, terminal_queue);
+    table.add(
+        "core_terminal_resize", {"rows", "cols", "sessionName"},
+        [this](uint16_t rows, uint16_t cols, const Session& session) {
+            return resize_core_terminal({rows, cols}, session);
+        },
+        terminal_queue);
+    table.add("core_terminal_detach", {"sessionId", "sessionName"}, this, &CoreViewer::detach_core_terminal,
+              terminal_queue);
+
+    table.add("open_core_terminal_window", {"session"}, [this](const Session& session, std::stop_token stop) {
+        return open_core_terminal_window(engine_, session, std::move(stop));
+    });
 }
 
 }  // namespace terminal

@@ -15,14 +15,12 @@
 #include <optional>
 #include <string>
 
+#include "commands/table.hpp"
 #include "shell/page_terminal.hpp"
 #include "shell/shell.hpp"
 #include "terminal/core_input.hpp"
 
 namespace terminal {
-
-// Calls for terminals come one after the other, or keys would swap places.
-inline constexpr const char* terminal_queue = "terminals";
 
 class CoreViewer {
 public:
@@ -40,6 +38,8 @@ public:
 
     // A main page that loads again knows nothing of the viewers before. Returns at once.
     void on_page_load(const std::string& window, shell::PageLoad load);
+
+    void add_commands(commands::Table& table);
 
 private:
     struct Viewer {

@@ -15,7 +15,7 @@ CoreReconnectOutcome outcome_of(const engine::CoreSocketInfo& info, bool restart
 
 CoreReconnectOutcome Reconnect::restart_core(std::stop_token stop) {
     const CoreReconnectOutcome outcome = reconnect_core(std::move(stop));
-    on_reconnected_();
+    engine_.core_changed.tell();
     return outcome;
 }
 
@@ -64,6 +64,11 @@ ExternalCoreStatus Reconnect::external_core_status() {
     const std::string own = engine_.core.core_tmux_socket(), shared = engine_.core.shared_socket();
     return {!own.empty() && own != shared && engine_.core.core_agent_pid(own),
             engine_.core.core_agent_pid(shared).has_value()};
+}
+
+void Reconnect::add_commands(commands::Table& table) {
+    table.add("restart_core", {}, this, &Reconnect::restart_core);
+    table.add("external_core_status", {}, this, &Reconnect::external_core_status);
 }
 
 }  // namespace terminal

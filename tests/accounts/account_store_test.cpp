@@ -6,7 +6,7 @@ namespace accounts {
 namespace {
 
 using common::Secret;
-using state::CoreRuntime;
+using state::CodingCli, state::Seat;
 
 TEST(AccountLabels, AreCutMaskedAndCompared) {
     EXPECT_EQ(cut_at_paren(" ann@a.org (Work) "), "ann@a.org");
@@ -24,8 +24,8 @@ TEST(AccountLabels, AreCutMaskedAndCompared) {
 
 class AccountStoreTest : public engine::EngineTest {
 protected:
-    void save(const AccountSlot& slot, const std::string& label, const std::string& id) {
-        ASSERT_TRUE(store.write_account_index(lock, slot, id, label));
+    void save(const Seat& seat, const std::string& label, const std::string& id) {
+        ASSERT_TRUE(store.write_account_index(lock, seat, id, label));
     }
     static std::string text_of(const std::vector<SavedAccountEntry>& accounts) {
         std::string text;
@@ -37,7 +37,7 @@ protected:
     ClaudeSignIns sign_ins{engine, secrets};
     AccountStore store{engine};
     const AccountStore::Lock lock = *store.account_store_lock({});
-    const AccountSlot core{CoreRuntime::claude}, agent{CoreRuntime::claude, "@a:b"};
+    const Seat core{CodingCli::claude}, agent{CodingCli::claude, "@a:b"};
     const std::string ann = account_id("ann@a.org"), bob = account_id("bob@a.org");
 };
 
@@ -74,7 +74,7 @@ TEST_F(AccountStoreTest, ADamagedIndexIsNeverWrittenOver) {
 }
 
 TEST_F(AccountStoreTest, ACheckCountsForAWhileAndForOneSignIn) {
-    const AccountSlot codex{CoreRuntime::codex};
+    const Seat codex{CodingCli::codex};
     write(store.account_slot_dir(codex) / (ann + ".json"), R"_({"auth":"1","label":"ann@a.org (Pro)"})_");
     EXPECT_EQ(text_of(store.list_saved_codex_accounts(codex, ann)), "ann@a.org* ");
     EXPECT_FALSE(store.recently_verified(codex, ann));

@@ -8,14 +8,14 @@ namespace accounts {
 namespace {
 
 using common::Json, common::Secret;
-using state::CoreRuntime;
+using state::CodingCli, state::Seat;
 using Path = std::filesystem::path;
 
 class AccountSwitchTest : public engine::EngineTest {
 protected:
     AccountSwitchTest() {
         addresses.usage_hosts.claude = "http://127.0.0.1:" + std::to_string(server->port());
-        write_checkout(layout.engine_dir() / "kestrel", R"(case "$*" in
+        write_checkout(layout.checkout(), R"(case "$*" in
             claude-kestrel-config-dir) echo "$HOME/core-claude" ;;
             "core-config-dir-value codex") echo "$HOME/core-codex" ;;
         esac)");
@@ -36,18 +36,18 @@ protected:
         write(home / ".credentials.json", claude_sign_in(token));
         write(home / ".claude.json", R"({"oauthAccount":{"emailAddress":")" + email + R"("},"projects":{"a":1}})");
     }
-    void save(const AccountSlot& slot, const std::string& email, const std::string& token) {
-        const std::string name = AccountStore::saved_claude_account_prefix(slot) + account_id(email);
+    void save(const Seat& seat, const std::string& email, const std::string& token) {
+        const std::string name = AccountStore::saved_claude_account_prefix(seat) + account_id(email);
         ASSERT_TRUE(sign_ins.replace_saved_sign_in(name, Secret(claude_sign_in(token)), {}));
-        ASSERT_TRUE(store.write_account_index(*store.account_store_lock({}), slot, account_id(email), email));
+        ASSERT_TRUE(store.write_account_index(*store.account_store_lock({}), seat, account_id(email), email));
     }
-    std::string saved(const AccountSlot& slot, const std::string& email) {
-        const std::string name = AccountStore::saved_claude_account_prefix(slot) + account_id(email);
+    std::string saved(const Seat& seat, const std::string& email) {
+        const std::string name = AccountStore::saved_claude_account_prefix(seat) + account_id(email);
         const auto found = *sign_ins.read_saved_sign_in(name, {});
         return found ? found->reveal() : "";
     }
-    std::string use(const AccountSlot& slot, const std::string& id, bool even_if_limited = false) {
-        const auto outcome = accounts.use_saved_account(slot, id, even_if_limited, {});
+    std::string use(const Seat& seat, const std::string& id, bool even_if_limited = false) {
+        const auto outcome = accounts.use_saved_account(seat, id, even_if_limited, {});
         return !outcome ? outcome.error().text : *outcome ? "checked" : "not checked";
     }
 
@@ -64,7 +64,7 @@ protected:
     ClaudeSignIns sign_ins{engine, secrets};
     AccountStore store{engine};
     AccountSwitch accounts{engine, store, sign_ins};
-    const AccountSlot core{CoreRuntime::claude}, codex{CoreRuntime::codex}, agent{CoreRuntime::codex, "@a:b"};
+    const Seat core{CodingCli::claude}, codex{CodingCli::codex}, agent{CodingCli::codex, "@a:b"};
     const Path home = folder / "home/core-claude", codex_home = folder / "home/core-codex";
     const std::string ann = "ann@a.org", bob = "bob@a.org";
 };
@@ -126,14 +126,14 @@ TEST_F(AccountSwitchTest, StoppedWhileItAsksItChangesNothing) {
     write(codex_home / "auth.json", codex_sign_in("ann"));
     write(store.account_slot_dir(codex) / (account_id(bob) + ".json"),
           common::write_json(Json::Object{{"auth", codex_sign_in("bob slow")}, {"label", bob}}));
-    for (const AccountSlot& slot : {core, codex}) {
+    for (const Seat& seat : {core, codex}) {
         std::stop_source stop;
         std::jthread quitting([&] {
-            const Path program = *engine.cli_store.private_cli_binary(slot.runtime);
+            const Path program = *engine.cli_store.private_cli_binary(seat.cli);
             becomes_true([&] { return std::filesystem::exists(program.parent_path() / "asked"); });
             stop.request_stop();
         });
-        const auto outcome = accounts.use_saved_account(slot, account_id(bob), false, stop.get_token());
+        const auto outcome = accounts.use_saved_account(seat, account_id(bob), false, stop.get_token());
         ASSERT_FALSE(outcome);
         EXPECT_EQ(outcome.error().kind, common::ErrorKind::stopped);
     }

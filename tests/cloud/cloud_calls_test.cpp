@@ -101,7 +101,7 @@ TEST_F(CloudCallsTest, SendsTheCloudKeyInTheBody) {
 }
 
 TEST_F(CloudCallsTest, ReportsTheDeviceNowAndThen) {
-    write_checkout(layout.engine_dir() / "kestrel", "");
+    write_checkout(layout.checkout(), "");
     write(folder / "where", folder / "workspace");
     const std::filesystem::path record = folder / "workspace/state/auth/device.json";
     DeviceHeartbeat heartbeat(engine, session, calls, "1.2");

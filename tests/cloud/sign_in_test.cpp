@@ -126,7 +126,7 @@ TEST_F(SignInTest, TakesACodeThatComesAtTheLastMoment) {
 }
 
 TEST_F(SignInTest, SigningOutWaitsForNoScriptOfTheEngine) {
-    write_checkout(layout.engine_dir() / "kestrel", "");
+    write_checkout(layout.checkout(), "");
     const std::string where = (folder / "where").native();
     write_program(layout.engine_dir() / "runtime/python/bin/python3",
                   "[ \"$1\" != -c ] && exec sh \"$@\"; until cat " + where + " 2>/dev/null; do sleep 0.05; done");
@@ -139,7 +139,7 @@ TEST_F(SignInTest, SigningOutWaitsForNoScriptOfTheEngine) {
 }
 
 TEST_F(SignInTest, TellsTheEngineOnlyOfItsOwnersAccount) {
-    write_checkout(layout.engine_dir() / "kestrel", "");
+    write_checkout(layout.checkout(), "");
     write(folder / "where", folder / "settings");
     write(folder / "settings/channels/wayfarer/access.json", R"({"tofuOwner":"@a:b","tofuOwnerCloudUserId":"u1"})");
     const SessionRelay relay(engine, control, session, gate_);

@@ -73,6 +73,25 @@ TEST(Tasks, StopsBusyJobsAndTakesNoMore) {
     EXPECT_EQ(stopped, 4);
 }
 
+TEST(Tasks, FinishesSideBySideWithinOneLimit) {
+    Tasks tasks;
+    std::stop_source limit;
+    std::latch waiting(2);
+    std::atomic<int> cut_off = 0;
+    for (int i = 0; i < 2; ++i)
+        tasks.at_end([&](std::stop_token stop) {
+            waiting.arrive_and_wait();
+            if (!Signal().wait(stop)) ++cut_off;
+        });
+    tasks.at_end([&](std::stop_token) {
+        waiting.wait();
+        limit.request_stop();
+    });
+    tasks.request_stop();
+    tasks.finish(limit.get_token());
+    EXPECT_EQ(cut_off, 2);
+}
+
 TEST(Tasks, RecordsACrashAndGoesOn) {
     std::vector<Crash> crashes;
     const CrashRecorder last([&](const Crash& crash) { crashes.push_back(crash); });

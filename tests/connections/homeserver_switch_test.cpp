@@ -19,8 +19,7 @@ class HomeserverSwitchTest : public cloud::CloudTest {
 protected:
     HomeserverSwitchTest() {
         write(folder / "where", work);
-        write_checkout(layout.engine_dir() / "kestrel",
-                       "cd " + folder.path().native() + " && echo >> reports && cat report");
+        write_checkout(layout.checkout(), "cd " + folder.path().native() + " && echo >> reports && cat report");
         write(lane_file("wayfarer"),
               "WYF_REMOTE_TOKEN='https://wayfarer.example|p'\nWYF_REMOTE_TOKEN_TWO_DEXAMPLE='https://two.example|t'\n"
               "REMOTE_TASK_CHANNEL_DIR_TWO_DEXAMPLE='two.example'\n");

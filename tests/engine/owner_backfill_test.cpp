@@ -26,7 +26,7 @@ protected:
 };
 
 TEST_F(OwnerBackfillTest, TakesWhoeverHasConnectedTheChosenLane) {
-    write_checkout(layout.engine_dir() / "kestrel", "echo " + settings.native());
+    write_checkout(layout.checkout(), "echo " + settings.native());
     EXPECT_EQ(owner_with({}, ""), "nobody");
     EXPECT_EQ(owner_with({}, "@agent:b"), "@a:b");
     write(layout.data_dir() / "channels/active-gateway-lane", "two_dexample");

@@ -187,7 +187,7 @@ TEST_F(SupervisorStatusTest, ShowsAPromptOnlyWhileItsWatcherRuns) {
 TEST_F(SupervisorStatusTest, ServesPages) {
     add_status_commands(table, engine);
     const auto call = [&](const std::string& name) { return ::call(table, name); };
-    write_checkout(layout.engine_dir() / "kestrel", "echo " + documents.native());
+    write_checkout(layout.checkout(), "echo " + documents.native());
     EXPECT_EQ(call("services_status"), "null");
     EXPECT_EQ(call("core_supervisor_status"), "null");
 

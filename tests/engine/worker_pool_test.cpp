@@ -21,7 +21,7 @@ TEST_F(EngineTest, RestartsAWorkerWhereTheEngineCan) {
         {"sys.exit('error: unrecognized arguments: --restart')", "!this Kestrel can't restart workers yet"},
         {"sys.exit(' no pool ')", "!restart gave no result (exit 1): no pool"},
     };
-    EXPECT_TRUE(preferences.set_enabled(state::RuntimeSwitch::agent_activity_lifecycle, false));
+    EXPECT_TRUE(preferences.set_enabled(state::RuntimeOption::agent_activity_lifecycle, false));
     for (const auto& [script, answer] : cases) {
         write(layout.engine_dir() / "kestrel/skills/worker-pool/scripts/pool_remedy.py",
               "import json, os, sys\n" + script);

@@ -103,7 +103,7 @@ TEST_F(UiLogTest, BoundsWhatALoopingPageWrites) {
 
 TEST_F(UiLogTest, ServesPages) {
     commands::Table table;
-    add_commands(table, log, host);
+    add_log_commands(table, log, host);
     const auto call = [&](const char* name, const char* arguments = "{}") {
         return ::call(table, name, *common::parse_json(arguments));
     };

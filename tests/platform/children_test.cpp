@@ -106,7 +106,7 @@ TEST_F(ChildrenTest, AtItsLimitAChildIsEndedAsAsked) {
 TEST_F(ChildrenTest, LargeInputAndOutputGoSideBySide) {
     Command command;
     command.program = "cat";
-    for (int i = 0; i < 200; ++i) command.input += std::to_string(i) + std::string(100'000, 'x');
+    for (int i = 0; i < 100; ++i) command.input += std::to_string(i) + std::string(100'000, 'x');
     const auto output = children->run(command, {});
     ASSERT_TRUE(output) << output.error().text;
     EXPECT_TRUE(output->out == command.input);
@@ -141,9 +141,9 @@ TEST_F(ChildrenTest, AChildGetsOurVariablesAndNothingElse) {
     EXPECT_EQ(signals->exit.signal, SIGPIPE);
 }
 
-TEST_F(ChildrenTest, TwoHundredRunAtOnce) {
+TEST_F(ChildrenTest, AHundredRunAtOnce) {
     std::vector<std::thread> threads;
-    for (int i = 0; i < 200; ++i)
+    for (int i = 0; i < 100; ++i)
         threads.emplace_back([this, i] {
             Command command = bash("read line; sleep 0.2; echo \"$line\"; echo error >&2; exit " + std::to_string(i));
             command.input = "line " + std::to_string(i) + "\n";

@@ -26,7 +26,8 @@ protected:
 
     void start_keyring(const std::string& options = "") {
         run("export DBUS_SESSION_BUS_ADDRESS=$(cat address)\n"
-            "touch keyring.pid; kill $(cat keyring.pid) && while kill -0 $(cat keyring.pid); do sleep 0.01; done\n"
+            "touch keyring.pid; kill $(cat keyring.pid) && while grep -qs '^State:.[^ZX]' /proc/$(cat "
+            "keyring.pid)/status; do sleep 0.01; done\n"
             "printf password | gnome-keyring-daemon --foreground --components=secrets " +
             options +
             " >log 2>&1 &\n"

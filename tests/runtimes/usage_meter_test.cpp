@@ -16,14 +16,14 @@ class UsageMeterTest : public engine::EngineTest {
 protected:
     UsageMeterTest() {
         addresses.usage_hosts = {.claude = cloud.address(), .codex = cloud.address()};
-        write_checkout(layout.engine_dir() / "kestrel", R"(case $1 in
+        write_checkout(layout.checkout(), R"(case $1 in
             workspace) echo "$HOME/workspace" ;;
             claude-kestrel-config-dir) echo "$HOME/claude" ;;
             core-config-dir-value) echo "$HOME/codex" ;;
             esac)");
         write(folder / "home/claude/.credentials.json",
               R"({"claudeAiOauth":{"accessToken":"T","expiresAt":4102444800000}})");
-        add_usage_commands(table, meter);
+        meter.add_commands(table);
     }
     ~UsageMeterTest() override { end_tasks(); }
 

@@ -13,8 +13,7 @@ void add_event_operations(commands::Table& table, shell::Events& events) {
             return events.listen(caller.window, event, std::move(handler));
         },
         queue);
-    table.add(
-        "plugin:event|unlisten", {"eventId"}, [&events](uint64_t id) { events.unlisten(id); }, queue);
+    table.add("plugin:event|unlisten", {"eventId"}, &events, &shell::Events::unlisten, queue);
     table.add(
         "plugin:event|emit", {"event", "payload"},
         [&events](const std::string& event, const Payload& payload) {

@@ -16,11 +16,8 @@ void add_product_operations(commands::Table& table, const std::string& shell_ver
 
 void add_clipboard_operations(commands::Table& table, shell::Shell& shell) {
     const std::string queue = "clipboard";
-    table.add(
-        "plugin:clipboard-manager|read_text", {}, [&shell] { return shell.clipboard_text(); }, queue);
-    table.add(
-        "plugin:clipboard-manager|write_text", {"text"},
-        [&shell](const std::string& text) { shell.set_clipboard_text(text); }, queue);
+    table.add("plugin:clipboard-manager|read_text", {}, &shell, &shell::Shell::clipboard_text, queue);
+    table.add("plugin:clipboard-manager|write_text", {"text"}, &shell, &shell::Shell::set_clipboard_text, queue);
 }
 
 void add_deep_link_operations(commands::Table& table, CurrentLinks current_links) {

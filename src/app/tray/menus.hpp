@@ -13,7 +13,6 @@
 #include "app/updates/updates.hpp"
 #include "common/watch.hpp"
 #include "engine/config_script.hpp"
-#include "engine/core_model.hpp"
 #include "engine/engine_updates.hpp"
 #include "engine/model_switch.hpp"
 #include "shell/shell.hpp"
@@ -31,7 +30,6 @@ public:
         std::function<void()> restart = {};  // of the program; the engine goes on
         std::function<void()> quit = {};
         std::function<void()> quit_and_keep_engine = {};
-        std::function<void()> agent_changed = {};  // called when a click may have changed how the agent is
         // A page of the engine's own, by what follows the address: "" or "#schedules".
         std::function<common::Result<>(const std::string& route)> open_dashboard = {};
         // "Alt+Shift+V" for "toggle_voice", as it is registered; "–" where it is not ours.
@@ -77,7 +75,6 @@ private:
     shell::Shell& shell_;
     const Actions actions_;
     const Rows window_rows_;
-    mutable engine::CoreModel core_model_;
     mutable engine::DerivedValue<std::filesystem::path> core_settings_;  // whose script need not run every time
 
     std::mutex mutex_;  // guards what follows

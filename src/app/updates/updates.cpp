@@ -47,8 +47,8 @@ void Updates::start(const Path& program) {
 }
 
 void Updates::add_commands(commands::Table& table) {
-    table.add("app_update_check", {}, [this](std::stop_token stop) { return check_now(stop); });
-    table.add("app_update_install", {}, [this] { return start_installation(); });
+    table.add("app_update_check", {}, this, &Updates::check_now);
+    table.add("app_update_install", {}, this, &Updates::start_installation);
     table.add("app_update_current_state", {}, [this] { return describe(state()); });
     table.add("app_update_later", {"version"}, [this](std::string version) {
         std::scoped_lock lock(mutex_);

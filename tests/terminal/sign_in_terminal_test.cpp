@@ -1,6 +1,7 @@
-#include "terminal/sign_in.hpp"
+#include "terminal/sign_in_terminal.hpp"
 
 #include "../engine/recording_control.hpp"
+#include "platform/computer.hpp"
 #include "terminal/sign_in_cli.hpp"
 #include "terminal_fixture.hpp"
 
@@ -15,9 +16,9 @@ constexpr const char* help =
 class SignInTest : public TerminalTest {
 protected:
     SignInTest() {
-        write_checkout(layout.engine_dir() / "kestrel", "echo " + core_home("$2").native());
+        write_checkout(layout.checkout(), "echo " + core_home("$2").native());
         for (const char* kind : {"claude", "codex"}) put_cli(kind);
-        add_sign_in_commands(table, engine, sign_in);
+        sign_in.add_commands(table);
     }
     ~SignInTest() override { end_tasks(); }
 
@@ -43,7 +44,7 @@ protected:
             events = common::join(seen_events(), "\n");
             return events.contains("-login-done ");
         }));
-        sign_in.let_finish({});
+        engine.tasks.finish({});
         return events;
     }
 
@@ -53,7 +54,7 @@ protected:
     accounts::ClaudeSignIns claude_sign_ins{engine, secrets};
     accounts::AccountStore store{engine};
     accounts::AccountSwitch accounts{engine, store, claude_sign_ins};
-    SignIn sign_in{engine, accounts, control, [this] { ++shown; }};
+    SignInTerminal sign_in{engine, accounts, control, [this] { ++shown; }};
 };
 
 TEST_F(SignInTest, GoesOnWithoutItsTerminalAndRestartsTheCoreThen) {
@@ -92,7 +93,7 @@ TEST_F(SignInTest, EndsAfterTenMinutes) {
                          R"("reason":"no answer from the browser in 10 minutes"})"
                          "\ncore-login-done false");
     EXPECT_TRUE(page->shows("\r\nSign-in didn't finish: no answer from the browser in 10 minutes. Try again.\r\n"));
-    EXPECT_TRUE(becomes_true([&] { return ::kill(std::stoi(read(folder / "child")), 0) != 0; }));
+    EXPECT_TRUE(becomes_true([&] { return !platform::is_process_alive(std::stoi(read(folder / "child"))); }));
 }
 
 TEST_F(SignInTest, OnlyANewSignInToCodexReplacesTheOldOne) {
@@ -115,11 +116,11 @@ TEST_F(SignInTest, OnlyANewSignInToCodexReplacesTheOldOne) {
         write_sign_in("codex", "echo https://example.org; rm \"$CODEX_HOME/auth.json\"; " + script);
         EXPECT_EQ(start(target), "null");
         EXPECT_TRUE(page->shows(said)) << page->output();
-        sign_in.let_finish({});
+        engine.tasks.finish({});
         EXPECT_EQ(read(codex_auth()), auth);
         page = std::make_shared<PageChannel>();
     }
-    const auto saved = store.list_saved_codex_accounts({state::CoreRuntime::codex}, {});
+    const auto saved = store.list_saved_codex_accounts({state::CodingCli::codex}, {});
     ASSERT_EQ(saved.size(), 1u);
     EXPECT_EQ(saved[0].label, "API key …old1");
     const auto agent_home_dir = *std::filesystem::directory_iterator(layout.data_dir() / "bunting/agents");
@@ -174,7 +175,7 @@ TEST_F(SignInTest, AsksClaudeCodeWhatItTakes) {
     };
     for (const auto& [script, arguments] : cases) {
         write(layout.data_dir() / "cli/claude/bin/sign-in", script);
-        const auto command = cli_sign_in(engine, state::CoreRuntime::claude, ann, {});
+        const auto command = cli_sign_in(engine, state::CodingCli::claude, ann, {});
         EXPECT_EQ(command                                    ? common::join(command->arguments, " ")
                   : command.error().text.contains("too old") ? "!too old"
                                                              : command.error().text,

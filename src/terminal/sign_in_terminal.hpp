@@ -11,7 +11,6 @@
 //
 // Calls come one after the other, as those of the commands do.
 
-#include <filesystem>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -31,36 +30,27 @@ struct Engine;
 
 namespace terminal {
 
-struct SignInTarget {
-    std::string runtime;                    // "claude", "codex" or, for an agent, "antigravity"
-    std::optional<std::string> agent = {};  // its id; none for the core
-    bool operator==(const SignInTarget&) const = default;
-};
-
-class SignIn {
+class SignInTerminal {
 public:
     // `show_main_window` is called for whoever comes back from the browser.
-    SignIn(engine::Engine& engine, accounts::AccountSwitch& accounts, engine::AgentControl& control,
-           std::function<void()> show_main_window)
-        : engine_(engine), accounts_(accounts), control_(control), show_main_window_(std::move(show_main_window)) {}
+    SignInTerminal(engine::Engine& engine, accounts::AccountSwitch& accounts, engine::AgentControl& control,
+                   std::function<void()> show_main_window);
 
     // `email` is the account that the page is to propose.
-    common::Result<> core_login_start(const SignInTarget& target, const std::optional<std::string>& email,
+    common::Result<> core_login_start(const state::Seat& seat, const std::optional<std::string>& email,
                                       platform::TerminalSize size, shell::ChannelHandle page, std::stop_token stop);
     common::Result<> core_login_write(const std::string& data, std::stop_token stop);
     common::Result<> core_login_resize(platform::TerminalSize size);
     void core_login_end();  // the terminal is closed; ends an agent's sign-in
 
-    // For the program's end, which has stopped the sign-in: until nothing is left of it.
-    void let_finish(std::stop_token stop) { (void)turn_.lock(std::move(stop)); }
+    void add_commands(commands::Table& table);
 
 private:
     struct Plan;
     struct Run;
 
-    common::Result<Plan> plan(const SignInTarget& target, const std::optional<std::string>& email,
-                              std::stop_token stop);
-    common::Result<> make_room(const SignInTarget& target);
+    common::Result<Plan> plan(const state::Seat& seat, const std::optional<std::string>& email, std::stop_token stop);
+    common::Result<> make_room(const state::Seat& seat);
     common::Result<> begin(Plan plan, platform::TerminalSize size, shell::ChannelHandle page, std::stop_token stop);
     common::Result<> switch_to_one_time_code(std::stop_token stop);
 
@@ -72,7 +62,7 @@ private:
     SignInResult conclude(const Run& run, const SignInEnd& end, bool is_late);
     common::Result<std::optional<std::string>> take_codex_sign_in(const Run& run);
     void report(Run& run, const SignInResult& result);
-    void restart_core(state::CoreRuntime runtime);
+    void restart_core(state::CodingCli runtime);
 
     engine::Engine& engine_;
     accounts::AccountSwitch& accounts_;
@@ -82,7 +72,5 @@ private:
     common::FairMutex turn_;    // held by a sign-in until nothing is left of it
     std::shared_ptr<Run> run_;  // the last one
 };
-
-void add_sign_in_commands(commands::Table& table, engine::Engine& engine, SignIn& sign_in);
 
 }  // namespace terminal
