@@ -78,9 +78,9 @@ case ${1-} in
     start-services) start_watcher; start_gateway ;;
     stop)
         take_launch_lock
-        end_supervisors
-        stop_daemon "${gateway[@]}"
-        stop_daemon "${watcher[@]}"
+        for program in sidecar-supervisor.mjs "kestrel-ctl.sh start-services" "${gateway[1]##*/}" "${watcher[1]##*/}"; do
+            end_programs "/$program"
+        done
         end_hanging_tmux
         stop_core
         ;;

@@ -56,7 +56,7 @@ fi
 mkdir -p "$settings"
 [[ $runtime != claude ]] || PYTHONPATH=$engine/kestrel "$python" -m src.claude_trust "$settings" "$engine/kestrel"
 export "$settings_variable=$settings" KESTREL_CORE_RUNTIME=$runtime
-export KESTREL_APP_SUPPORT=$data KESTREL_WORKSPACE_DIR=$workspace KESTREL_TMUX_SOCKET=$socket
+export KESTREL_WORKSPACE_DIR=$workspace KESTREL_TMUX_SOCKET=$socket
 
 if [[ ! -x $cli ]]; then
     [[ $(uname -m) != @(x86_64|aarch64) ]] || refuse 4 "$name CLI not found"

@@ -116,7 +116,6 @@ void CoreRestart::run_ctl_script(const std::string& action, const std::string& l
         if (restarts_core) engine_.core_state.start_cli_refusal_message(line);
         if (stream == platform::Stream::error) errors.append(line) += '\n';
     };
-    const common::AtExit tell([&] { engine_.core_changed.tell(); });
     const ScriptRun run =
         runner_.run(control_command(*script, action, *guard, stop), longest_run, on_line, stop, &*guard, "tray-ops");
     std::string outcome = "done";
@@ -135,6 +134,7 @@ void CoreRestart::run_ctl_script(const std::string& action, const std::string& l
             break;
         case ScriptRun::End::stopped: return;
     }
+    engine_.core_changed.tell();
     print_error("tray-ops: " + label + ": " + outcome);
     (void)engine_.host.desktop.notify(label, outcome);
 }
