@@ -19,7 +19,7 @@ build:
 	@$(cmake) --build build --target quill package_engine
 
 package: build
-	@cd build && rm -f quill_*.deb && { umask 022; cpack >package.log 2>&1 || { cat package.log; exit 1; }; }
+	@cd build && rm -f quill_*.deb && chmod -R go=u-w resources && { umask 022; cpack >package.log 2>&1 || { cat package.log; exit 1; }; }
 	@ls build/quill_*.deb
 
 release: package
