@@ -124,6 +124,7 @@ common::Result<> CliStore::install(const std::filesystem::path& script, CodingCl
     const PinnedCli& pinned = pinned_cli(runtime);
     common::print_error(fmt::format("private-cli: {} {} not present — installing via {}",
                                     facts_of(runtime).display_name, pinned.version, script.native()));
+    const common::TimeLimit limit(host_.clock, longest_installation, stop);
     std::string output;
     std::string error;
     auto child =
@@ -131,7 +132,6 @@ common::Result<> CliStore::install(const std::filesystem::path& script, CodingCl
             (stream == platform::Stream::output ? output : error) += piece;
         });
     if (!child) return common::fail(fmt::format("spawn {}: {}", script.native(), child.error().text));
-    const common::TimeLimit limit(host_.clock, longest_installation, stop);
     const auto exit = (*child)->wait(limit.token());
     if (!exit) (*child)->end_tree();
     child->reset();
