@@ -9,6 +9,8 @@ namespace {
 
 using common::fail, common::Result;
 
+constexpr size_t most_at_once = 16;
+
 // What the script's standard error says when the key, or the verb, is unknown to it.
 constexpr std::string_view no_such_key = "not found in Keychain", no_such_verb = "unknown subcommand";
 
@@ -37,7 +39,18 @@ Result<platform::Output> Vault::run(std::vector<std::string> arguments, std::sto
                             .arguments = std::move(arguments),
                             .input = std::move(input),
                             .limit = std::chrono::seconds(15)};
+    {
+        std::unique_lock lock(mutex_);
+        if (!ended_.wait(lock, stop, [&] { return running_ < most_at_once; }))
+            return fail("vault task failed: stopped", common::ErrorKind::stopped);
+        ++running_;
+    }
     auto output = scripts_.run(question, std::move(stop));
+    {
+        const std::scoped_lock lock(mutex_);
+        --running_;
+    }
+    ended_.notify_one();
     if (output) return output;
     const common::Error& error = output.error();
     if (error.kind == common::ErrorKind::not_found)

@@ -1,8 +1,11 @@
 #pragma once
 // The engine's vault, in which it keeps secrets by name: "KESTREL_ROOM_TOKEN". A script of the engine is its only door,
 // which costs the start of a process each time and takes 15 s at most. A value goes there on the script's standard
-// input and comes back on its output, never in arguments. Failures are sentences for the user. Any thread may call.
+// input and comes back on its output, never in arguments. Only some scripts run at once, the others' callers wait.
+// Failures are sentences for the user. Any thread may call.
 
+#include <condition_variable>
+#include <mutex>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -32,6 +35,9 @@ private:
                                          std::string input = {});
 
     Scripts& scripts_;
+    std::mutex mutex_;
+    std::condition_variable_any ended_;
+    size_t running_ = 0;
 };
 
 }  // namespace engine

@@ -108,6 +108,16 @@ TEST_F(VaultTest, KeepsSecretsByName) {
     EXPECT_FALSE(std::filesystem::exists(folder / "arguments"));
 }
 
+TEST_F(VaultTest, AnswersManyWithAFewScriptsAtOnce) {
+    std::filesystem::create_directory(folder / "vault");
+    write_program(layout.engine_dir() / "runtime/python/bin/python3", "exec sh \"$@\"");
+    write_vault("touch $$; [ $(ls | wc -l) -le 16 ] && echo few; sleep 0.05; rm $$");
+    std::vector<std::future<std::string>> answers;
+    for (int count = 0; count < 100; ++count)
+        answers.push_back(std::async(std::launch::async, [&] { return get("A"); }));
+    for (auto& answer : answers) EXPECT_EQ(answer.get(), "'few'");
+}
+
 TEST_F(VaultTest, SaysWhyItFails) {
     std::filesystem::create_directory(folder / "vault");
     const std::filesystem::path python = folder / "python";
