@@ -68,6 +68,12 @@ std::string describe(const platform::Exit& exit) {
     return exit.code ? "exit code: " + std::to_string(*exit.code) : "signal: " + std::to_string(exit.signal);
 }
 
+StationConnection::StationConnection(engine::Engine& engine) : engine_(engine) {
+    std::error_code ignored;
+    for (const auto& file : std::filesystem::directory_iterator(folder_of(engine), ignored))
+        if (file.path().filename().native().starts_with("token.")) std::filesystem::remove(file, ignored);
+}
+
 Result<std::string> StationConnection::public_key(std::stop_token stop) {
     const auto turn = key_turn_.lock(stop);
     if (!turn) return fail("stopped", common::ErrorKind::stopped);
@@ -101,6 +107,8 @@ Result<StationConnection::Ssh> StationConnection::ssh(const StationTarget& targe
     CHECK(public_key(stop));
     const std::string_view host_key = common::trim(target.host_public_key);
     if (host_key.empty()) return fail("instance has no host key yet (still provisioning?)");
+    // Another line may name any host.
+    if (host_key.find_first_of("\r\n") != std::string_view::npos) return fail("invalid host key");
     const Path folder = folder_of(engine_);
     const Path known_hosts = folder / ("known_hosts." + target.slug);
     CHECK(platform::write_file_atomic(known_hosts, target.slug + " " + std::string(host_key) + "\n"));
@@ -114,7 +122,8 @@ Result<StationConnection::Ssh> StationConnection::ssh(const StationTarget& targe
     std::ranges::transform(proxy, proxy.begin(), quote_proxy_argument);
     platform::Command command{
         .program = "ssh",
-        .arguments = {"-i", folder / "id_ed25519"},
+        // The user's own settings may share a connection with another station of that name.
+        .arguments = {"-F", "none", "-i", folder / "id_ed25519"},
         // The proxy's arguments are quoted for this shell.
         .environment = {{"PATH", engine_.layout.engine_path_env()}, {"SHELL", "/bin/sh"}, {"NODE_NO_WARNINGS", "1"}}};
     if (endpoint.is_insecure) command.environment.emplace_back("WYF_WS_INSECURE", "1");

@@ -43,7 +43,7 @@ struct RemoteCommand {
 
 class StationConnection {
 public:
-    explicit StationConnection(engine::Engine& engine) : engine_(engine) {}
+    explicit StationConnection(engine::Engine& engine);  // removes the tokens that a killed program has left
 
     // Of this computer, as one line. A key that is missing is made.
     common::Result<std::string> public_key(std::stop_token stop);

@@ -37,6 +37,9 @@ TEST_F(StationConnectionTest, TakesTheAddressToTheProxyAsItIs) {
         {"https://127.0.0.2.example.org", "wss://127.0.0.2.example.org/app/kestrel/s1/ssh T1"},
         {"https://me@example.org", "ssh: WYF origin must not carry credentials"},
     };
+    StationTarget careless = target("https://example.org");
+    careless.host_public_key += "\n* ssh-ed25519 B";
+    EXPECT_EQ(station.run(careless, {"test", "true", 30s}, {}).error().text, "invalid host key");
     for (const auto& [base_url, seen] : cases) {
         std::filesystem::remove(folder / "home/seen");
         const auto output = station.run(target(base_url), {"test", "true", 30s}, {});
@@ -61,6 +64,12 @@ TEST_F(StationConnectionTest, SharesKeyAndToken) {
         EXPECT_EQ(token(), "T1");
         users.pop_back();
     }
+    EXPECT_EQ(token(), "");
+}
+
+TEST_F(StationConnectionTest, RemovesTokensThatAKilledProgramHasLeft) {
+    write(engine.layout.data_dir() / "cloud-ssh/token.s1.test", "T1");
+    const StationConnection next(engine);
     EXPECT_EQ(token(), "");
 }
 
