@@ -17,6 +17,8 @@ Result<std::string> api_path(const std::string& path) {
     const auto is_allowed = [](std::string_view path) { return path.starts_with("/api/") && !path.contains(".."); };
     const auto url = common::parse_url("http://localhost" + path);
     if (!is_allowed(path) || !url || !is_allowed(url->path)) return fail("path must be under /api/");
+    // There the cloud hands out tokens.
+    if (common::lower_ascii(common::percent_decode(url->path)).contains("/cli-login/")) return fail("path not allowed");
     return url->path + (url->query ? "?" + *url->query : "");
 }
 
@@ -58,14 +60,23 @@ Result<common::Secret> parse_matrix_token(std::string_view text) {
     return common::Secret(std::string(words.front()));
 }
 
+// JSON may have "\/" for "/".
+std::string without(const common::Secret& token, std::string text) {
+    for (const std::string& form : {token.reveal(), common::replace_all(token.reveal(), "/", "\\/")})
+        text = common::replace_all(std::move(text), form, "[redacted]");
+    return text;
+}
+
 // The answer's text, or what went wrong. `server` and `task` are how the failure names them.
-Result<std::string> text_of(Result<net::HttpResponse> response, const std::string& server, const std::string& task) {
+Result<std::string> text_of(Result<net::HttpResponse> response, const common::Secret& token, const std::string& server,
+                            const std::string& task) {
     if (!response) {
         const auto& [text, kind] = response.error();
         return fail((kind == common::ErrorKind::stopped ? task + " task failed: " : "request failed: ") + text, kind);
     }
-    if (!response->ok()) return fail(server + " returned " + response->status_text() + ": " + response->body);
-    return std::move(response->body);
+    std::string text = without(token, std::move(response->body));
+    if (!response->ok()) return fail(server + " returned " + response->status_text() + ": " + text);
+    return text;
 }
 
 }  // namespace
@@ -94,7 +105,8 @@ Result<std::string> CloudCalls::call(const std::string& method, const std::strin
     const common::TimeLimit limit(host_.clock, limit_of_a_call, stop);
     auto response = client_.send(request, limit.token());
     if (!response && limit.passed()) response = fail("no answer within 30 s", common::ErrorKind::timed_out);
-    return text_of(std::move(response), "cloud", method == "GET" ? "fetch" : common::lower_ascii(method));
+    return text_of(std::move(response), session->token, "cloud",
+                   method == "GET" ? "fetch" : common::lower_ascii(method));
 }
 
 Result<std::string> CloudCalls::get(const std::string& path, std::stop_token stop, OptionalSession session) {
@@ -128,9 +140,11 @@ Result<std::string> CloudCalls::send_cloud_key(const std::string& operation, con
     TRY(const engine::CloudSessionInfo session, load_session(stop));
     Json::Object key{{"api_base", session.api_base}, {"token", session.token.reveal()}};
     net::JsonApi core(host_, origin + "/api/v1/kestrel/instances", std::move(token), limit_of_a_call);
-    if (!creates) return text_of(core.put("/" + argument + "/cloud-key", std::move(key), stop), "core-api", "push");
+    if (!creates)
+        return text_of(core.put("/" + argument + "/cloud-key", std::move(key), stop), session.token, "core-api",
+                       "push");
     body.set("cloud_key", std::move(key));
-    return text_of(core.post("", std::move(body), stop), "core-api", "push");
+    return text_of(core.post("", std::move(body), stop), session.token, "core-api", "push");
 }
 
 void CloudCalls::add_commands(commands::Table& table) {

@@ -1,7 +1,7 @@
 #pragma once
-// Calls to the cloud's API for pages and services, made with the token of whoever is signed in: no page ever sees it.
-// An answer's text comes as it is, a refusal as "cloud returned 404 Not Found: " and the cloud's own words. Any thread
-// may call, several at once; a call takes 30 s at most.
+// Calls to the cloud's API for pages and services, made with the token of whoever is signed in: no page ever sees it,
+// and an answer that repeats it has "[redacted]" there. Else its text comes as it is, a refusal as "cloud returned 404
+// Not Found: " and the cloud's own words. Any thread may call, several at once; a call takes 30 s at most.
 
 #include <optional>
 #include <stop_token>

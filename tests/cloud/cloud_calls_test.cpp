@@ -27,6 +27,7 @@ TEST_F(CloudCallsTest, StaysBelowTheApi) {
     sign_in();
     const std::string connector = "/api/connectors/01234567-89AB-cdef-0123-456789abcdef";
     const char* const elsewhere = "!path must be under /api/";
+    const char* const sign_in_only = "!path not allowed";
     const char* const no_connector = "!path not allowed for delete";
     const std::tuple<const char*, std::string, std::string> refused[] = {
         {"get", "/api", elsewhere},
@@ -36,6 +37,8 @@ TEST_F(CloudCallsTest, StaysBelowTheApi) {
         {"get", "/api/%2e%2E/x", elsewhere},
         {"get", "/api/.\t./x", elsewhere},
         {"get", "/api/x?y=..", elsewhere},
+        {"get", "/api/auth/cli-login/exchange", sign_in_only},
+        {"get", "/api/auth/%63li-login%2Fexchange", sign_in_only},
         {"delete", "/x", elsewhere},
         {"delete", "/api/x", no_connector},
         {"delete", connector + "/", no_connector},
@@ -84,14 +87,14 @@ TEST_F(CloudCallsTest, GivesTheCloudKeyOnlyToAServerOfItsOwn) {
     EXPECT_TRUE(send_key("create", core, "M", "{").starts_with("!create body is not JSON: "));
 }
 
-TEST_F(CloudCallsTest, SendsTheCloudKeyInTheBody) {
-    sign_in();
-    server.answers({{"PUT /api/v1/kestrel/instances/a-1/cloud-key", Json::Object{{"body", "done"}}},
-                    {"POST /api/v1/kestrel/instances", Json::Object{{"status", 409}, {"body", "taken"}}}});
-    EXPECT_EQ(send_key("push", base + "/", " M ", "a-1"), "\"done\"");
-    EXPECT_EQ(send_key("create", base, "M", R"({"name":"a"})"), "!core-api returned 409 Conflict: taken");
+TEST_F(CloudCallsTest, SendsTheCloudKeyInTheBodyAndKeepsItFromThePage) {
+    sign_in("cloud/token");
+    server.answers({{"PUT /api/v1/kestrel/instances/a-1/cloud-key", Json::Object{{"body", R"(got cloud\/token)"}}},
+                    {"POST /api/v1/kestrel/instances", Json::Object{{"status", 409}, {"body", "has cloud/token"}}}});
+    EXPECT_EQ(send_key("push", base + "/", " M ", "a-1"), "\"got [redacted]\"");
+    EXPECT_EQ(send_key("create", base, "M", R"({"name":"a"})"), "!core-api returned 409 Conflict: has [redacted]");
 
-    const std::string key = R"({"api_base":")" + base + R"(","token":"T"})";
+    const std::string key = R"({"api_base":")" + base + R"(","token":"cloud/token"})";
     const auto requests = server.requests();
     ASSERT_EQ(requests.size(), 2);
     EXPECT_EQ(requests[0]["headers"]["authorization"], "Bearer M");

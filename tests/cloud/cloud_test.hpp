@@ -16,9 +16,11 @@ protected:
                       "[ \"$1\" != -c ] && exec sh \"$@\"; cat " + (folder / "where").native());
         write(layout.engine_dir() / "kestrel/skills/secret-vault/secret-vault.py", R"sh(
             cd ")sh" + vault.native() + R"sh(" || exit
+            [ -e out-of-order ] && exit 1
             case $1 in
                 get) cat "$2" 2>/dev/null || { echo "$2 not found in Keychain" >&2; exit 1; } ;;
                 set) [ ! -e "broken-$2" ] && cat > "$2" ;;
+                delete) rm -f "$2" ;;
             esac)sh");
         std::filesystem::create_directory(vault);
     }
@@ -28,7 +30,7 @@ protected:
     std::filesystem::path entry(std::string_view name, const std::string& base) const {
         return vault / cloud_credential_key(name, base);
     }
-    void sign_in(const std::string& token = "T", const std::string& user_id = "u1") {
+    void sign_in(const std::string& token = "cloud-token", const std::string& user_id = "u1") {
         write(entry("WYF_CLOUD_TOKEN", base), token);
         write(entry("WYF_CLOUD_USER_ID", base), user_id);
     }

@@ -12,7 +12,7 @@ body that is no text is sent as JSON, and "file" names a file in its place:
     {"GET /api/me": {"status": 200, "headers": {"Retry-After": "7"}, "body": {"name": "Ada"}, "delay": 0.5}}
 
 What has no answer there gets the cloud's own, if it has one, else 404. Its sign-in page sends the browser back at once with
-a code for the account in FOLDER/user, or "u1"; the session's token is T. A developer can sign in there, too:
+a code for the account in FOLDER/user, or "u1"; the session's token is cloud-token. A developer can sign in there, too:
 
     tests/cloud/server.py /tmp/cloud --port 8080 && WYF_CLOUD_ORIGIN=http://127.0.0.1:8080 build/quill
 
@@ -165,14 +165,14 @@ def own_answer(came):
         given = json.loads(came["body"])
         is_right = codes.pop(given.get("code"), None) == given["challenge"] if request.endswith("redeem") else bool(token)
         if is_right:
-            return {"body": {"token": "T", "userId": user, "challenge": given["challenge"]}}
-    elif request == "POST /api/devices" and token == "Bearer T":
+            return {"body": {"token": "cloud-token", "userId": user, "challenge": given["challenge"]}}
+    elif request == "POST /api/devices" and token == "Bearer cloud-token":
         return {"body": {}}
-    elif re.fullmatch(r"DELETE /api/connectors/[-0-9a-fA-F]{36}", request) and token == "Bearer T":
+    elif re.fullmatch(r"DELETE /api/connectors/[-0-9a-fA-F]{36}", request) and token == "Bearer cloud-token":
         return {"status": 204}
     elif re.fullmatch(r"(PUT|POST) /api/v1/kestrel/instances(/[-a-z0-9]+/cloud-key)?", request) and token:
         return {"body": {}}
-    if request.partition(" ")[2].startswith("/api/") and token != "Bearer T":
+    if request.partition(" ")[2].startswith("/api/") and token != "Bearer cloud-token":
         return {"status": 401, "body": {"error": "not signed in"}}
     return {"status": 404, "body": {"error": "not found"}}
 
