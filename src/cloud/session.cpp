@@ -1,5 +1,7 @@
 #include "cloud/session.hpp"
 
+#include <algorithm>
+
 #include "common/print.hpp"
 #include "engine/engine.hpp"
 
@@ -9,7 +11,7 @@ namespace {
 using common::fail, common::Result, common::Secret;
 
 constexpr std::string_view token_name = "WYF_CLOUD_TOKEN", user_name = "WYF_CLOUD_USER_ID";
-const Secret signed_out_marker("__signed_out__");  // stands in an entry's place, so that no older one counts
+const Secret signed_out{std::string(signed_out_marker)};
 
 common::Failure stopped() { return fail("the program is ending", common::ErrorKind::stopped); }
 
@@ -30,7 +32,7 @@ Result<std::optional<Session::Found>> Session::find(std::string_view name, const
     for (const std::string& stored_for : bases) {
         std::string key = cloud_credential_key(name, stored_for);
         TRY(auto value, engine_.vault.get(key, stop));
-        if (value == signed_out_marker) return std::nullopt;
+        if (value == signed_out) return std::nullopt;
         if (value) return Found{std::move(key), *std::move(value)};
     }
     return std::nullopt;
@@ -66,10 +68,29 @@ Result<engine::CloudSessionInfo> Session::read_cloud_identity(std::stop_token st
 }
 
 std::optional<std::string> Session::load_cloud_session(std::stop_token stop) {
-    const auto session = load(stop);
-    if (!session) return std::nullopt;
-    const auto user_id = read_cloud_credential(user_name, session->api_base, stop);
-    return user_id ? std::optional(user_id->reveal()) : std::nullopt;
+    std::unique_lock lock(known_mutex_);
+    const uint64_t changes = known_changes_;
+    lock.unlock();
+    const auto user_id = [&]() -> Result<Secret> {
+        TRY(const auto session, load(stop));
+        return read_cloud_credential(user_name, session.api_base, stop);
+    }();
+    const std::optional found = user_id ? std::optional(user_id->reveal()) : std::nullopt;
+    const bool is_certain = user_id || user_id.error().kind == common::ErrorKind::not_found;
+    lock.lock();
+    if (is_certain && changes == known_changes_) known_user_ = found;
+    return is_certain ? found : known_user_;
+}
+
+void Session::know(std::optional<std::string> user_id) {
+    const std::scoped_lock lock(known_mutex_);
+    known_user_ = std::move(user_id);
+    ++known_changes_;
+}
+
+void Session::end_sign_ins() {
+    ++epoch_;
+    know({});
 }
 
 Result<Session::Start> Session::note_cloud_environment(const std::optional<std::string>& homeserver,
@@ -83,6 +104,8 @@ Result<Session::Start> Session::note_cloud_environment(const std::optional<std::
             agent_.push_cloud_session("cloud_environment_changed", {});
         }
         base_.choose(cloud);
+        for (const SessionStep& step : steps_)
+            if (is_another && step.moved) step.moved();
     }
     return Start{effective_cloud_base_url(), epoch_};
 }
@@ -96,7 +119,12 @@ Result<Session::Guard> Session::lock(std::stop_token stop) {
 Result<Session::Guard> Session::lock_session_for_commit(uint64_t epoch, const std::string& label,
                                                         std::stop_token stop) {
     TRY(auto guard, lock(std::move(stop)));
-    if (epoch == epoch_) return guard;
+    CHECK(check_epoch(epoch, label));
+    return guard;
+}
+
+Result<> Session::check_epoch(uint64_t epoch, const std::string& label) const {
+    if (epoch == epoch_) return {};
     const std::string reason = "a cloud logout ran since this sign-in began";
     common::print_error(label + ": cloud session not stored: " + reason);
     return fail(reason);
@@ -108,9 +136,10 @@ Result<> Session::store(const Guard&, const std::string& label, const Secret& to
     const std::string token_key = cloud_credential_key(token_name, base);
     const auto guard = writing_.lock(stop);
     if (!guard) return stopped();
-    CHECK(engine_.vault.set(token_key, signed_out_marker, stop));
+    CHECK(engine_.vault.set(token_key, signed_out, stop));
     auto outcome = engine_.vault.set(cloud_credential_key(user_name, base), Secret(user_id), stop);
     if (outcome) outcome = engine_.vault.set(token_key, token, stop);
+    know(outcome ? std::optional(user_id) : std::nullopt);
     if (!outcome) agent_.push_cloud_session(label, {});
     CHECK(outcome);
     return {};
@@ -123,10 +152,17 @@ Result<> Session::retire(const Guard&, std::stop_token stop) {
         for (const std::string& former : base_.former_bases(base)) keys.push_back(cloud_credential_key(name, former));
     const auto guard = writing_.lock(stop);
     if (!guard) return stopped();
+    bool has_room = true;
     for (const std::string& key : keys) {
         TRY(const auto value, engine_.vault.get(key, stop));
-        if (value && value != signed_out_marker) CHECK(engine_.vault.set(key, signed_out_marker, stop));
+        if (value && value != signed_out) has_room &= bool(engine_.vault.set(key, signed_out, stop));
     }
+    if (!has_room) {
+        // Without the base's own entries those of former bases count, so they go first.
+        std::ranges::rotate(keys, keys.begin() + 2);
+        for (const std::string& key : keys) CHECK(engine_.vault.remove(key, stop));
+    }
+    know({});  // what was read meanwhile
     return {};
 }
 

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <functional>
+#include <mutex>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -20,11 +21,15 @@ struct Engine;
 
 namespace cloud {
 
+// Stands in an entry's place in the vault, so that no older one counts.
+inline constexpr std::string_view signed_out_marker = "__signed_out__";
+
 // What others do when somebody signs in or out. Those that run under the session's lock must not take it.
 struct SessionStep {
     std::function<void(std::stop_token stop)> signed_in = {};   // under the lock, after the session is stored
     std::function<void()> signing_out = {};                     // at once, whatever else is under way
     std::function<void(std::stop_token stop)> signed_out = {};  // under the lock
+    std::function<void()> moved = {};                           // to another cloud; under the lock
 };
 
 class Session {
@@ -40,7 +45,8 @@ public:
     common::Result<engine::CloudSessionInfo> load(std::stop_token stop);  // without the account
     // Token and account of one moment.
     common::Result<engine::CloudSessionInfo> read_cloud_identity(std::stop_token stop);
-    std::optional<std::string> load_cloud_session(std::stop_token stop);  // the account; none when nobody is signed in
+    // The account; none when nobody is signed in. Where the vault fails, whoever was last known to be.
+    std::optional<std::string> load_cloud_session(std::stop_token stop);
 
     // A sign-in asks for this before anything leaves the computer, and brings the epoch along when it comes to store
     // the session: a sign-out or another cloud has moved it meanwhile. With a homeserver, its cloud is the one from
@@ -51,17 +57,19 @@ public:
     };
     common::Result<Start> note_cloud_environment(const std::optional<std::string>& homeserver, std::stop_token stop);
     uint64_t cloud_session_epoch() const { return epoch_; }
-    void end_sign_ins() { ++epoch_; }  // those under way store nothing any more
+    void end_sign_ins();  // those under way store nothing any more, and nobody is known to be signed in
 
     using Guard = common::FairMutex::Guard;
     common::Result<Guard> lock(std::stop_token stop);
-    // Fails when the epoch has moved.
+    // Both fail when the epoch has moved.
+    common::Result<> check_epoch(uint64_t epoch, const std::string& label) const;
     common::Result<Guard> lock_session_for_commit(uint64_t epoch, const std::string& label, std::stop_token stop);
 
     // Cut short, each leaves nobody signed in, never the token of one account with the name of another.
     common::Result<> store(const Guard&, const std::string& label, const common::Secret& token,
                            const std::string& user_id, std::stop_token stop);
-    common::Result<> retire(const Guard&, std::stop_token stop);  // also what earlier versions have left
+    // Also what earlier versions have left.
+    common::Result<> retire(const Guard&, std::stop_token stop);
 
     // All of them before the first command.
     void add_step(SessionStep step) { steps_.push_back(std::move(step)); }
@@ -75,6 +83,7 @@ private:
     common::Result<std::optional<Found>> find(std::string_view name, const std::string& base, std::stop_token stop);
     common::Result<common::Secret> read_cloud_credential(std::string_view name, const std::string& base,
                                                          std::stop_token stop);
+    void know(std::optional<std::string> user_id);
 
     engine::Engine& engine_;
     engine::AgentControl& agent_;
@@ -83,6 +92,10 @@ private:
     std::atomic<uint64_t> epoch_ = 0;
     common::FairMutex mutex_;    // the session's lock
     common::FairMutex writing_;  // of entries in the vault, for readers write, too
+
+    std::mutex known_mutex_;  // guards what follows
+    std::optional<std::string> known_user_;
+    uint64_t known_changes_ = 0;  // what was read before the last one is no news
 };
 
 }  // namespace cloud

@@ -1,6 +1,6 @@
 #pragma once
 // Tells each new process of the engine who is signed in to the cloud, as far as the agent's owner allows it; and again
-// when the page records another owner.
+// when the page records another owner or chooses another cloud.
 
 #include "cloud/owner_gate.hpp"
 #include "cloud/session.hpp"
@@ -18,7 +18,8 @@ public:
 
 private:
     void relay_cloud_session_to_sidecar();
-    void tell(const common::Result<engine::CloudSessionInfo>& identity, uint64_t generation);
+    using Identity = common::Result<engine::CloudSessionInfo>;
+    void tell(const Identity& identity, uint64_t generation);
 
     engine::Engine& engine_;
     engine::AgentControl& agent_;

@@ -23,11 +23,17 @@ using common::fail, common::Json, common::Result;
 const std::string handoff_path = "/kestrel-cli-login";
 const std::string another_account = "the browser is signed in to another cloud account";
 
+// It goes into headers, and into the vault as it is.
+bool can_be_token(std::string_view text) {
+    return text.size() <= 8192 && text != signed_out_marker &&
+           std::ranges::all_of(text, [](char c) { return c > ' ' && c <= '~'; });
+}
+
 // None without all of them. What came instead may be a token, so nobody is told.
 std::optional<CloudSessionGrant> read_grant(const Json& json) {
     const std::string *const token = json["token"].as_text(), *const user_id = json["userId"].as_text(),
                              *const challenge = json["challenge"].as_text();
-    if (!token || !user_id || !challenge) return std::nullopt;
+    if (!token || !can_be_token(*token) || !user_id || !challenge) return std::nullopt;
     return CloudSessionGrant{common::Secret(*token), *user_id, *challenge};
 }
 
@@ -68,16 +74,17 @@ Result<std::string> SignIn::cloud_login_start(const std::optional<std::string>& 
     log_recovery_diagnostic("cloud_login", "started");
     const auto outcome = [&]() -> Result<std::string> {
         TRY(const Session::Start start, session_.note_cloud_environment({}, stop));
-        TRY(const auto grant, wait_for_grant(start.base, expected_user_id, stop));
+        TRY(const auto grant, wait_for_grant(start, expected_user_id, stop));
         return cloud_login_complete(grant, "cloud_login_start", start.epoch, stop);
     }();
     log_recovery_diagnostic("cloud_login", outcome);
     return outcome;
 }
 
-Result<CloudSessionGrant> SignIn::wait_for_grant(const std::string& base,
+Result<CloudSessionGrant> SignIn::wait_for_grant(const Session::Start& start,
                                                  const std::optional<std::string>& expected_user_id,
                                                  std::stop_token stop) {
+    const std::string& base = start.base;
     const std::string challenge = common::random_token_16();
     const common::TimeLimit limit(engine_.host.clock, 300s, stop);
     Result<CloudSessionGrant> outcome = fail("sign-in timed out");
@@ -90,7 +97,16 @@ Result<CloudSessionGrant> SignIn::wait_for_grant(const std::string& base,
         return {};
     };
 
+    const auto is_overtaken = [&, epoch = start.epoch] {
+        const auto checked = session_.check_epoch(epoch, "cloud_login_start");
+        if (!checked) outcome = fail(checked.error());
+        return !checked;
+    };
     const auto take_code = [&](const std::string& code) -> net::Judgement {
+        if (is_overtaken())
+            return {page("Sign-in did not complete",
+                         "The app was signed out meanwhile. Return to the app and sign in again.", "409 Conflict"),
+                    true};
         outcome = redeem_handoff_code(base, code, challenge, stop);
         if (!outcome) {
             common::print_error("cloud-login: hand-off code NOT redeemed: " + outcome.error().text);
@@ -131,6 +147,7 @@ Result<CloudSessionGrant> SignIn::wait_for_grant(const std::string& base,
             return {answer_script("404 Not Found", {{"ok", false}})};
         Posted posted = check_handoff_body(request.body, challenge);
         if (!posted.grant) return {answer_script(posted.status, posted.answer)};
+        if (is_overtaken()) return {answer_script("409 Conflict", {{"ok", false}, {"error", "signed out"}}), true};
         if (const auto checked = check_expected_cloud_account(*posted.grant, expected_user_id); !checked) {
             outcome = fail(checked.error());
             return {answer_script("403 Forbidden", {{"ok", false}, {"error", "another cloud account"}}), true};
@@ -177,10 +194,17 @@ Result<std::string> SignIn::cloud_login_mint(const std::string& clerk_jwt, std::
 
 Result<std::string> SignIn::cloud_login_complete(const CloudSessionGrant& grant, const std::string& label,
                                                  uint64_t epoch, std::stop_token stop) {
+    const auto check_logout = [&]() -> Result<> {
+        if (session_.cloud_session_epoch() == epoch) return {};
+        const std::string reason = "a cloud logout followed this sign-in at once";
+        common::print_error(label + ": " + reason);
+        return fail(reason);
+    };
     {
         TRY(const auto guard, session_.lock_session_for_commit(epoch, label, stop));
         const state::OwnerRecord owner = gate_.read_owner_record();
         CHECK(session_.store(guard, label, grant.token, grant.user_id, stop));
+        CHECK(check_logout());  // which takes away what is stored as soon as we let it
         std::optional<engine::CloudSessionInfo> for_engine;
         if (gate_.owner_gate_allows(owner, grant.user_id, "sidecar relay"))
             for_engine = {grant.token, session_.effective_cloud_base_url(), grant.user_id};
@@ -190,10 +214,8 @@ Result<std::string> SignIn::cloud_login_complete(const CloudSessionGrant& grant,
         resume_after_account_deletion(grant.user_id);
         engine_.events.emit("cloud-login-complete", grant.user_id);
     }
-    if (session_.cloud_session_epoch() == epoch) return grant.user_id;
-    const std::string reason = "a cloud logout followed this sign-in at once";
-    common::print_error(label + ": " + reason);
-    return fail(reason);
+    CHECK(check_logout());
+    return grant.user_id;
 }
 
 // Whoever has deleted his account may have had the agent switched off until somebody else signs in.

@@ -35,7 +35,7 @@ private:
     common::Result<std::string> cloud_login_start(const std::optional<std::string>& expected_user_id,
                                                   std::stop_token stop);
     common::Result<std::string> cloud_login_mint(const std::string& clerk_jwt, std::stop_token stop);
-    common::Result<CloudSessionGrant> wait_for_grant(const std::string& base,
+    common::Result<CloudSessionGrant> wait_for_grant(const Session::Start& start,
                                                      const std::optional<std::string>& expected_user_id,
                                                      std::stop_token stop);
     common::Result<CloudSessionGrant> redeem_handoff_code(const std::string& base, const std::string& code,

@@ -66,6 +66,24 @@ TEST_F(SessionTest, SigningOutMarksAllThatIsThere) {
     EXPECT_FALSE(std::filesystem::exists(entry("WYF_CLOUD_TOKEN", former[0])));
 }
 
+TEST_F(SessionTest, SigningOutDeletesWhatTakesNoMark) {
+    sign_in();
+    put_token(former[1], "old");
+    write(vault / ("broken-" + entry("WYF_CLOUD_TOKEN", base).filename().string()), "");
+    ASSERT_TRUE(session.retire(*session.lock({}), {}));
+    EXPECT_EQ(signed_in(), nobody);
+    EXPECT_EQ(token_of(base) + token_of(former[1]), "");
+}
+
+TEST_F(SessionTest, RemembersWhoIsSignedInWhileTheVaultFails) {
+    sign_in();
+    EXPECT_EQ(session.load_cloud_session({}), "u1");
+    write(vault / "out-of-order", "");
+    EXPECT_EQ(session.load_cloud_session({}), "u1");
+    session.end_sign_ins();
+    EXPECT_EQ(session.load_cloud_session({}), std::nullopt);
+}
+
 TEST_F(SessionTest, IsNeverThatOfTwoAccounts) {
     sign_in();
     EXPECT_TRUE(store("T2", "u2"));

@@ -1,5 +1,7 @@
 #include "cloud/sign_in.hpp"
 
+#include <sys/stat.h>
+
 #include <future>
 
 #include "../common/call.hpp"
@@ -73,8 +75,11 @@ TEST_F(SignInTest, RedeemsTheCodeThatTheBrowserBrings) {
     EXPECT_EQ(browse("GET", "?code=" + code), "404 not found");
     EXPECT_EQ(browse("GET", "?code=short" + proof), "404 not found");
     EXPECT_EQ(browse("GET", "?code=" + code + proof), "502 Sign-in did not complete");
-    redeem_gives(grant("another"));
-    EXPECT_EQ(browse("GET", "?code=" + code + proof), "502 Sign-in did not complete");
+    for (const Json::Object& useless : {grant("another"), grant(challenge, "a b"), grant(challenge, "__signed_out__"),
+                                        grant(challenge, std::string(8193, 'a'))}) {
+        redeem_gives(useless);
+        EXPECT_EQ(browse("GET", "?code=" + code + proof), "502 Sign-in did not complete");
+    }
     redeem_gives(grant(challenge));
     EXPECT_EQ(browse("GET", "?code=" + code + proof), "200 Signed in");
     EXPECT_EQ(outcome.get(), "\"u1\"");
@@ -95,15 +100,20 @@ TEST_F(SignInTest, RefusesAnotherAccountAndLateOnes) {
     EXPECT_EQ(browse("POST", "", common::write_json(grant(challenge, "T2", "u2"))),
               R"(403 {"error":"another cloud account","ok":false})");
     EXPECT_EQ(outcome.get(), "!the browser is signed in to another cloud account");
-    EXPECT_EQ(signed_in(), "T u1");
+    EXPECT_EQ(signed_in(), "cloud-token u1");
 
-    desktop.forget();
-    outcome = begin("cloud_login_start");
-    const std::string late = parameter("challenge");
-    EXPECT_EQ(call(table, "cloud_logout"), R"({"cloudSessionDestroyed":true,"localVoiceRevocation":"not-needed"})");
-    EXPECT_EQ(browse("POST", "", common::write_json(grant(late))), R"(200 {"ok":true})");
-    EXPECT_EQ(outcome.get(), "!a cloud logout ran since this sign-in began");
+    for (const bool brings_code : {true, false}) {
+        desktop.forget();
+        outcome = begin("cloud_login_start");
+        const std::string late = parameter("challenge");
+        EXPECT_EQ(call(table, "cloud_logout"), R"({"cloudSessionDestroyed":true,"localVoiceRevocation":"not-needed"})");
+        EXPECT_EQ(brings_code ? browse("GET", "?code=" + code + "&challenge=" + late)
+                              : browse("POST", "", common::write_json(grant(late))),
+                  brings_code ? "409 Sign-in did not complete" : R"(409 {"error":"signed out","ok":false})");
+        EXPECT_EQ(outcome.get(), "!a cloud logout ran since this sign-in began");
+    }
     EXPECT_EQ(signed_in(), "no cloud session stored for " + base);
+    EXPECT_TRUE(server.requests().empty());  // no code was redeemed
 
     desktop.forget();
     outcome = begin("cloud_login_start");
@@ -136,6 +146,44 @@ TEST_F(SignInTest, SigningOutWaitsForNoScriptOfTheEngine) {
     write(where, folder / "workspace");
     EXPECT_EQ(outcome.get(), R"({"cloudSessionDestroyed":true,"localVoiceRevocation":"not-needed"})");
     EXPECT_TRUE(read(folder / "workspace/state/auth/managed-credentials.json").contains(R"("quarantined": true)"));
+}
+
+TEST_F(SignInTest, TellsNobodyOfASessionThatIsSignedOutAtOnce) {
+    const std::filesystem::path user_id = entry("WYF_CLOUD_USER_ID", base);
+    ASSERT_EQ(::mkfifo(user_id.c_str(), 0600), 0);  // holds up the vault
+    auto signing_in = begin("cloud_login_start");
+    browse("POST", "", common::write_json(grant(parameter("challenge"))));
+    EXPECT_TRUE(becomes_true([&] { return read(entry("WYF_CLOUD_TOKEN", base)) == "__signed_out__"; }));
+    auto signing_out = begin("cloud_logout");
+    EXPECT_TRUE(becomes_true([&] { return !control.told().empty(); }));
+    EXPECT_EQ(read(user_id), "u1");
+    std::filesystem::remove(user_id);
+    EXPECT_EQ(signing_in.get(), "!a cloud logout followed this sign-in at once");
+    signing_out.get();
+    EXPECT_EQ(control.told(), std::vector<std::string>(2, "cloud_logout: nobody"));
+    EXPECT_EQ(signed_in(), "no cloud session stored for " + base);
+}
+
+TEST_F(SignInTest, TellsTheEngineOnceTheVaultWorksAgainAndAfterAChangeOfCloud) {
+    const SessionRelay relay(engine, control, session, gate_);
+    const auto hears = [&](const std::string& last) {
+        return becomes_true([&] { return !control.told().empty() && control.told().back() == last; });
+    };
+    const std::string nobody = "sidecar-supervisor: nobody", somebody = "sidecar-supervisor: u1 cloud-token";
+    sign_in();
+    write(vault / "out-of-order", "");
+    control.sidecar_starts();
+    EXPECT_TRUE(hears(nobody));
+    std::filesystem::remove(vault / "out-of-order");
+    EXPECT_TRUE(becomes_true([&] { return host.clock.longest_sleep().has_value(); }));
+    host.clock.advance(5s);
+    EXPECT_TRUE(hears(somebody));
+
+    ASSERT_TRUE(session.note_cloud_environment("dev.wyf.example", {}));
+    EXPECT_TRUE(hears(nobody));
+    ASSERT_TRUE(session.note_cloud_environment("wyf.example", {}));
+    EXPECT_TRUE(hears(somebody));
+    end_tasks();
 }
 
 TEST_F(SignInTest, TellsTheEngineOnlyOfItsOwnersAccount) {
