@@ -97,7 +97,8 @@ Result<std::string> CloudCalls::call(const std::string& method, const std::strin
     net::HttpRequest request{.method = method,
                              .url = session->api_base + sent_path,
                              .headers = {{"Authorization", "Bearer " + session->token.reveal()}},
-                             .redirects = net::Redirects::follow};
+                             .redirects = net::Redirects::follow,
+                             .max_body = 64 * 1024 * 1024};  // only the page reads it
     if (json) {
         request.headers.push_back({"Content-Type", "application/json"});
         request.body = *std::move(json);

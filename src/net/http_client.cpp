@@ -169,8 +169,8 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, std::stop_toke
     curl_easy_setopt(transfer, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     curl_easy_setopt(transfer, CURLOPT_TCP_KEEPALIVE, 1L);  // who waits for a computer that has gone learns of it
     curl_easy_setopt(transfer, CURLOPT_TCP_KEEPINTVL, 10L);
-    curl_easy_setopt(transfer, CURLOPT_LOW_SPEED_LIMIT, 1L);
-    curl_easy_setopt(transfer, CURLOPT_LOW_SPEED_TIME, static_cast<long>(request.max_silence.count()));
+    curl_easy_setopt(transfer, CURLOPT_LOW_SPEED_LIMIT, static_cast<long>(request.min_speed));
+    curl_easy_setopt(transfer, CURLOPT_LOW_SPEED_TIME, static_cast<long>(request.patience.count()));
 
     // Both are always set: the library would look into the system's environment for what is missing. A redirect from
     // http to https stays with the first one's proxy.

@@ -59,8 +59,11 @@ struct HttpRequest {
     Redirects redirects = Redirects::report;
     Proxy proxy = Proxy::of_environment;
     Certificates certificates = Certificates::checked;
-    size_t max_body = 64 * 1024 * 1024;   // a longer one in the response is a failure
-    std::chrono::seconds max_silence{0};  // of the other side, which may take its time all the same; 0: for ever
+    // A longer one in the response is a failure. JSON takes up to forty times its length in memory.
+    size_t max_body = 4 * 1024 * 1024;
+    // An answer that comes slower for so long is a failure, too.
+    size_t min_speed = 1;              // in bytes a second
+    std::chrono::seconds patience{0};  // 0: endless
 };
 
 class HttpClient {

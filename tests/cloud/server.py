@@ -7,7 +7,8 @@ It returns once the server listens on 127.0.0.1, without PORT on any free one. W
 that nobody trusts.
 
 FOLDER/answers.json holds the answers by method and path, and may be replaced at any time. All members are optional; a
-body that is no text is sent as JSON, and "file" names a file in its place:
+body that is no text is sent as JSON, and "file" names a file in its place. "delay" is the time before the answer, "pause"
+that between two bytes of its body:
 
     {"GET /api/me": {"status": 200, "headers": {"Retry-After": "7"}, "body": {"name": "Ada"}, "delay": 0.5}}
 
@@ -70,8 +71,11 @@ class Handler(http.server.BaseHTTPRequestHandler):
             self.send_header(name, value)
         self.send_header("Content-Length", str(len(body)))
         self.end_headers()
-        if self.command != "HEAD":
-            self.wfile.write(body)
+        if self.command == "HEAD":
+            return
+        for start in range(0, len(body), size := 1 if "pause" in answer else len(body) or 1):
+            self.wfile.write(body[start:start + size])
+            time.sleep(answer.get("pause", 0))
 
     do_GET = do_HEAD = do_POST = do_PUT = do_PATCH = do_DELETE = answer
 

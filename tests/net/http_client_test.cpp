@@ -38,6 +38,7 @@ protected:
     Response answer(const Request& request) {
         if (request.method == "CONNECT") return {.status = "407 Proxy Authentication Required"};
         if (request.path == "/silent") host_.clock.sleep(1h, end_.get_token());
+        if (request.path == "/long") return {.body = shared_text(std::string(5'000'000, ' '))};
         if (request.path == "/here") return {.status = "302 Found", .headers = {{"Location", "/end"}}};
         if (request.path == "/there")
             return {.status = "302 Found", .headers = {{"Location", "http://localhost:" + port_ + "/end"}}};
@@ -82,6 +83,8 @@ TEST_F(HttpClientTest, FollowsRedirectsWithoutGivingAwayTheToken) {
 }
 
 TEST_F(HttpClientTest, TellsFailuresApart) {
+    Cloud cloud;
+    cloud.answers({{"GET /trickle", Json::Object{{"body", std::string(100, 'x')}, {"pause", 0.1}}}});
     const struct {
         HttpRequest request;
         ErrorKind kind;
@@ -91,7 +94,9 @@ TEST_F(HttpClientTest, TellsFailuresApart) {
         {{.url = "https://127.0.0.1:" + port_}, ErrorKind::connection},
         {{.url = "file:///etc/passwd"}, ErrorKind::other},
         {{.url = here_, .max_body = 10}, ErrorKind::other},
-        {{.url = here_ + "/silent", .max_silence = 1s}, ErrorKind::timed_out},
+        {{.url = here_ + "/long"}, ErrorKind::other},
+        {{.url = here_ + "/silent", .patience = 1s}, ErrorKind::timed_out},
+        {{.url = cloud.address() + "/trickle", .min_speed = 1000, .patience = 1s}, ErrorKind::timed_out},
         {{.url = here_, .headers = {{"A", "b\r\nC: d"}}}, ErrorKind::other},
         {{.method = "GET / HTTP/1.1\r\nA:", .url = here_}, ErrorKind::other},
         {{.url = here_, .receive = [](auto&, auto) { return common::fail("full", ErrorKind::locked); }},

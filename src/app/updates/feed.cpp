@@ -47,8 +47,11 @@ Result<common::Url> safe_url(std::string_view text, const common::Url* base = nu
 
 Result<std::optional<Update>> ask(net::HttpClient& http, const std::string& address, std::stop_token stop) {
     TRY(const common::Url url, safe_url(address));
-    const net::HttpRequest request{
-        .url = address, .headers = {{"Accept", "application/json"}}, .redirects = net::Redirects::follow};
+    const net::HttpRequest request{.url = address,
+                                   .headers = {{"Accept", "application/json"}},
+                                   .redirects = net::Redirects::follow,
+                                   .min_speed = min_speed,
+                                   .patience = patience};
     TRY(const net::HttpResponse response, http.send(request, stop));
     if (!response.ok()) return common::fail("the server answered " + response.status_text());
     TRY(const common::Json json, common::parse_json(response.body));

@@ -5,6 +5,7 @@
 //
 // The package's address may be relative to the feed's own. Both are reached over https, or on this computer.
 
+#include <chrono>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -21,6 +22,10 @@ struct Update {
     std::string url;
     std::string signature;  // minisign's file in base64
 };
+
+// A server that is slower for a minute is given up, or it would hold up all later updates.
+inline constexpr size_t min_speed = 1000;  // in bytes a second
+inline constexpr std::chrono::seconds patience{60};
 
 // Asks the first feed that answers. None when this program is the newest.
 common::Result<std::optional<Update>> find_update(net::HttpClient& http, const std::vector<std::string>& feeds,

@@ -9,6 +9,7 @@
 #include "app/updates/signature.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
+#include "platform/computer.hpp"
 #include "platform/descriptor.hpp"
 #include "platform/files.hpp"
 
@@ -21,6 +22,8 @@ using common::Result;
 using Path = std::filesystem::path;
 
 const std::string product{product_name};
+
+constexpr uint64_t largest_package = 1'000'000'000, least_free_space = 100'000'000;
 
 }  // namespace
 
@@ -275,6 +278,10 @@ Result<> Updates::download(const Update& update, const Path& path, std::stop_tok
         if (received == 0)
             if (const std::string* length = net::find_header(head.headers, "Content-Length"))
                 size = common::parse_unsigned(*length);
+        if (std::max(size.value_or(0), received + piece.size()) > largest_package)
+            return common::fail("the package is larger than 1 GB");
+        if (platform::free_disk_bytes(path).value_or(UINT64_MAX) < least_free_space + piece.size())
+            return common::fail("the disk has less than 100 MB left");
         if (!common::write_fully(file.get(), piece)) return platform::system_failure("write " + path.native(), errno);
         check.add(piece);
         received += piece.size();
@@ -292,7 +299,8 @@ Result<> Updates::download(const Update& update, const Path& path, std::stop_tok
                                 {"User-Agent", std::string(binary_name) + "/" + std::string(version)}},
                     .receive = receive,
                     .redirects = net::Redirects::follow,
-                    .max_silence = 60s},
+                    .min_speed = min_speed,
+                    .patience = patience},
                    stop));
     if (!response.ok()) return common::fail("Download request failed with status: " + response.status_text());
     state.percent = 100;
