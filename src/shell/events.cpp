@@ -1,15 +1,31 @@
 #include "shell/events.hpp"
 
 namespace shell {
+namespace {
 
-constexpr size_t most_waiting = 10'000;
+constexpr size_t most_waiting = 32 * 1024 * 1024;  // in bytes, before the newest event
+
+size_t memory_of(const common::Json& value) {
+    size_t size = sizeof value;
+    if (const std::string* text = value.as_text()) size += text->size();
+    if (const auto* items = value.as_array())
+        for (const common::Json& item : *items) size += memory_of(item);
+    if (const auto* object = value.as_object())
+        for (const auto& [name, member] : object->members()) size += sizeof name + name.size() + memory_of(member);
+    return size;
+}
+
+}  // namespace
 
 Events::Events(common::Tasks& tasks, Watch watch) : tasks_(tasks), watch_(std::move(watch)) {}
 
 uint64_t Events::listen(const std::string& window, const std::string& event, ChannelHandle channel) {
     std::scoped_lock lock(mutex_);
     std::erase_if(listeners_, [](const auto& entry) { return !entry.second.channel->open(); });
-    listeners_[next_id_] = {window, event, std::move(channel)};
+    auto waiting = std::make_shared<std::atomic<size_t>>(0);
+    for (const auto& [id, other] : listeners_)
+        if (other.channel == channel) waiting = other.waiting;
+    listeners_[next_id_] = {window, event, std::move(channel), std::move(waiting)};
     return next_id_++;
 }
 
@@ -23,13 +39,14 @@ void Events::emit(const std::string& event, common::Json payload, std::optional<
     if (watch_) watch_(event, payload, window);
     for (const auto& [id, listener] : listeners_) {
         if (listener.event != event || (window && *window != listener.window) || !listener.channel->open()) continue;
-        if (++*listener.waiting > most_waiting) listener.channel->close();
-        common::Json::Object message{{"id", id}, {"event", event}, {"payload", payload}};
+        common::Json message = common::Json::Object{{"id", id}, {"event", event}, {"payload", payload}};
+        const size_t size = memory_of(message);
+        if (listener.waiting->fetch_add(size) > most_waiting) listener.channel->close();
         // A page has one channel for all its events; its queue keeps their order, and a slow page holds up only itself.
         const auto queue = "events to " + std::to_string(reinterpret_cast<uintptr_t>(listener.channel.get()));
-        tasks_.run_in_order(queue, "events", [listener, message = std::move(message)](std::stop_token stop) {
+        tasks_.run_in_order(queue, "events", [listener, size, message = std::move(message)](std::stop_token stop) {
             listener.channel->send(message, std::move(stop));
-            --*listener.waiting;
+            *listener.waiting -= size;
         });
     }
 }

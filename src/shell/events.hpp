@@ -33,7 +33,7 @@ private:
         std::string window;
         std::string event;
         ChannelHandle channel;
-        std::shared_ptr<std::atomic<size_t>> waiting = std::make_shared<std::atomic<size_t>>(0);  // events for it
+        std::shared_ptr<std::atomic<size_t>> waiting;  // what the events for the channel take of the memory
     };
 
     common::Tasks& tasks_;

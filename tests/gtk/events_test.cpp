@@ -51,8 +51,7 @@ TEST_F(GtkShell, APageConnectsAnewWhenItsEventsAreLost) {
     EXPECT_EQ(take("news").arguments["payload"], Json(2));
 
     events.emit("news", "wait");
-    const common::TimeLimit limit(the_clock, 60s);
-    while (channel->open() && !limit.passed()) events.emit("news", std::string(1000, 'x'));
+    for (int count = 0; count < 50; ++count) events.emit("news", std::string(1'000'000, 'x'));
     EXPECT_FALSE(channel->open());
     go_on_.set_value();
     take("reconnected");
