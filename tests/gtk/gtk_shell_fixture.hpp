@@ -83,6 +83,19 @@ inline void as_user(void (*action)(GtkWindow*)) {
     g_idle_add(act, reinterpret_cast<gpointer>(action));
 }
 
+inline void click(GtkWindow* window) {
+    GtkWidget* page = gtk_bin_get_child(GTK_BIN(window));
+    for (const GdkEventType type : {GDK_BUTTON_PRESS, GDK_BUTTON_RELEASE}) {
+        GdkEvent* event = gdk_event_new(type);
+        event->button.window = GDK_WINDOW(g_object_ref(gtk_widget_get_window(page)));
+        event->button.x = event->button.y = 100;
+        event->button.button = 1;
+        gdk_event_set_device(event, gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_display_get_default())));
+        gtk_main_do_event(event);
+        gdk_event_free(event);
+    }
+}
+
 class GtkShell : public testing::Test {
 protected:
     GtkShell() {

@@ -9,6 +9,7 @@
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "shell/gtk/bridge.js.hpp"
+#include "shell/gtk/downloads.hpp"
 #include "shell/gtk/scheme.hpp"
 
 namespace shell::gtk {
@@ -90,7 +91,10 @@ void Bridge::serve_page(WebKitURISchemeRequest* request, const std::string& what
         const auto bytes = common::parse_json(body);
         if (const auto stream = find_stream(page); stream && bytes)
             stream->worked_off(bytes->as_unsigned().value_or(0));
+    } else if (what == "before-download") {
+        let_save(view);
     } else if (what == "may-show") {
+        let_save(view);  // it may turn out to be a file
         return respond(request, head(request, ok), handlers_.may_show(view, body) ? "true" : "false");
     }
     respond(request, head(request, ok), "null");

@@ -38,6 +38,7 @@
       waitingDownloads.push(download);
       return false;
     }
+    post("page/before-download", "", false); // else it would need a click
     decidesDownload = true;
     undecided = download;
     const goOn = () => {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "common/print.hpp"
 #include "common/text.hpp"
 #include "platform/descriptor.hpp"
 #include "platform/files.hpp"
@@ -16,6 +17,15 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr size_t longest_name = 180;  // in bytes, with room for a number and for what WebKit appends meanwhile
+
+constexpr const char* let_since = "quill-let-save-since";
+constexpr gint64 let_for = 5 * G_USEC_PER_SEC;  // it may first have to make the file
+
+bool may_save(WebKitDownload* download) {
+    WebKitWebView* page = webkit_download_get_web_view(download);
+    gpointer since = page ? g_object_get_data(G_OBJECT(page), let_since) : nullptr;
+    return since && g_get_monotonic_time() - GPOINTER_TO_SIZE(since) < let_for;
+}
 
 std::string fitting_name(const char* suggested) {
     std::string name = common::strip_control_chars(common::to_utf8(suggested ? suggested : ""));
@@ -78,9 +88,16 @@ fs::path users_download_folder() {
     return folder ? folder : fs::path(g_get_home_dir()) / "Downloads";
 }
 
+void let_save(WebKitWebView* page) {
+    g_object_set_data(G_OBJECT(page), let_since, GSIZE_TO_POINTER(g_get_monotonic_time()));
+}
+
 void save_downloads(WebKitWebContext* context, const fs::path& folder, std::function<void(Download)> on_end) {
-    connect(context, "download-started",
-            [=](WebKitWebContext*, WebKitDownload* download) { save(download, folder, on_end); });
+    connect(context, "download-started", [=](WebKitWebContext*, WebKitDownload* download) {
+        if (may_save(download)) return save(download, folder, on_end);
+        common::print_error("download: refused to a frame in which nobody has clicked");
+        webkit_download_cancel(download);
+    });
 }
 
 }  // namespace shell::gtk

@@ -1,6 +1,6 @@
 #pragma once
 // Puts what pages save into one folder. A page may suggest the file's name, but neither leaves the folder nor replaces
-// what lies there. For the GTK thread.
+// what lies there. A stranger's frame saves only what the person may have asked for. For the GTK thread.
 
 #include <webkit2/webkit2.h>
 
@@ -9,6 +9,9 @@
 namespace shell::gtk {
 
 std::filesystem::path users_download_folder();
+
+// The page may save files for the next seconds: its person has clicked, or the window's own page is about to.
+void let_save(WebKitWebView* page);
 
 void save_downloads(WebKitWebContext* context, const std::filesystem::path& folder,
                     std::function<void(Download)> on_end);

@@ -293,6 +293,12 @@ void GtkShell::watch_page(const WindowSpec& spec, WebKitWebView* page) {
             }
             return FALSE;  // WebKit goes on by itself
         });
+    for (const char* signal : {"button-press-event", "key-press-event", "touch-event"})
+        connect(page, signal, [](GtkWidget* page, GdkEvent*) -> gboolean {
+            let_save(WEBKIT_WEB_VIEW(page));
+            return FALSE;
+        });
+    connect(page, "context-menu-dismissed", let_save);
     // Without a compositor, WebKit may leave a hole in the page where a menu has lain, until all of it is drawn.
     connect(page, "draw", [](GtkWidget* page, cairo_t* drawing) -> gboolean {
         if (gdk_screen_is_composited(gtk_widget_get_screen(page))) return FALSE;

@@ -1,6 +1,7 @@
 #pragma once
 // Keeps the pages of our windows from leading them elsewhere. Frames within a page may show what the page's own
-// security policy allows; only the window itself asks its may_navigate. For the GTK thread.
+// security policy allows; only the window itself asks its may_navigate. To another port of this computer, where any
+// program may listen, it goes only after a click. For the GTK thread.
 //
 // WebKit does not say which frame wants to navigate. So bridge.js, which knows the window's own page, asks the program
 // first. Whatever gets past that, such as a redirection or a link in a stranger's frame that is meant for the whole
