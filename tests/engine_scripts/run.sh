@@ -198,11 +198,12 @@ vault() { python3 "$engine/kestrel/skills/secret-vault/secret-vault.py" "$@"; }
 check "the vault is empty" gives 0 "(no keys stored)" vault list
 check "the vault keeps a secret" vault set KEY <<<"a b"
 check "… for its owner alone" test "$(vault get KEY)$(stat -c %a "$data/vault/KEY")" == "a b600"
+echo "a c" >"$data/vault/.KEY.$(sh -c 'echo $$')"
 check "… until it is deleted" vault delete KEY
 check "… and knows no other" gives 1 "KEY not found in Keychain" vault get KEY
 no_room() { (ulimit -f 0 && vault set KEY <<<a); }
 check "what it cannot keep it says in a few words" gives 1 "File too large" no_room
-check "… and leaves nothing of it" test -z "$(ls -A "$data/vault")"
+check "… and leaves nothing of it, nor of what was killed" test -z "$(ls -A "$data/vault")"
 check "a name is no path" gives 1 "invalid key '../KEY'" vault get ../KEY
 
 mkdir "$HOME/bin" && ln -s /bin/false "$HOME/bin/npm"

@@ -39,6 +39,13 @@ def set_value(path):
         beside.unlink(missing_ok=True)
 
 
+def remove_leftovers(path):
+    """What a killed script was about to store."""
+    for beside in VAULT.glob(f".{path.name}.*"):
+        if not Path("/proc", beside.suffix[1:]).exists():
+            beside.unlink(missing_ok=True)
+
+
 def main(verb="", name="", *_):
     if verb == "list":
         return list_names()
@@ -48,6 +55,7 @@ def main(verb="", name="", *_):
     if not re.fullmatch(r"[A-Za-z_][A-Za-z0-9_]*", name, re.ASCII):
         sys.exit(f"invalid key '{name}'")
     try:
+        remove_leftovers(VAULT / name)
         actions[verb](VAULT / name)
     except FileNotFoundError:
         sys.exit(f"{name} not found in Keychain")
