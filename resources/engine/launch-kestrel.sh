@@ -71,12 +71,15 @@ stop_core
 # screen until we have read why.
 # Of a path that is told to it, tmux takes "[" and "#" for more than themselves.
 settings_file=$(sed 's/[][*?\\]/\\&/g' <<<"$engine/tmux.conf")
-(close_inherited && cd "$engine/kestrel" &&
-    on_tmux set-option -g update-environment "$(compgen -e | tr '\n' ' ')" \; \
-    new-session -d -s "$session" -x 120 -y 40 "${command[@]}" \; \
-    source-file "$settings_file" \; \
-    set-option -w remain-on-exit on \; set-option -gu update-environment) ||
-    refuse 9 "tmux could not start the core's session"
+start_session() {
+    (close_inherited && cd "$engine/kestrel" &&
+        on_tmux set-option -g update-environment "$(compgen -e | tr '\n' ' ')" \; \
+            new-session -d -s "$session" -x 120 -y 40 "${command[@]}" \; \
+            source-file "$settings_file" \; \
+            set-option -w remain-on-exit on \; set-option -gu update-environment)
+}
+# The first time it may meet the server of the former core, which is just ending.
+start_session 2>/dev/null || start_session || refuse 9 "tmux could not start the core's session"
 for ((tenths = 1; tenths <= 100; ++tenths)); do
     sleep 0.1
     screen=$(on_tmux capture-pane -p -t "=$session:" | grep '[[:alpha:]]' | tr -s ' \n' ' ')
