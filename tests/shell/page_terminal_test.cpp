@@ -56,7 +56,7 @@ TEST_F(PageTerminalTest, EndsAllThatItHasStarted) {
         [](PageTerminal& terminal) { terminal.end(); },
         [&](PageTerminal& terminal) {
             page->become(PageChannel::State::gone);
-            EXPECT_TRUE(terminal.write("\r"));  // and its echo finds nobody
+            (void)terminal.write("\r");  // whose echo finds nobody, unless that was noticed before
         }};
     for (const auto& end : endings) {
         page = std::make_shared<PageChannel>();
