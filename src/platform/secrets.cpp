@@ -55,15 +55,18 @@ GVariant* attributes_of(const std::string& target) {
     return g_variant_new_parsed("{'target': %s, 'xdg:schema': 'tessel.wyf.app'}", target.c_str());
 }
 
+using Locked = Secrets::Locked;
+
 // The store of the desktop, as the Secret Service interface offers it, for one call of ours. libsecret would do the
 // same, but it knows only the bus of the process, and hangs when it is stopped while the user is asked.
 class Store {
 public:
     // Null when the desktop has none. Otherwise it is unlocked, for which the user may be asked.
-    static Result<std::unique_ptr<Store>> open(const Environment& environment, std::stop_token stop) {
+    static Result<std::unique_ptr<Store>> open(const Environment& environment, Locked when_locked,
+                                               std::stop_token stop) {
         const std::string address = environment.get_or("DBUS_SESSION_BUS_ADDRESS", "");
         if (address.empty()) return std::unique_ptr<Store>();
-        std::unique_ptr<Store> store(new Store(std::move(stop)));
+        std::unique_ptr<Store> store(new Store(when_locked, std::move(stop)));
         constexpr auto flags = static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
                                                                  G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
         GError* error = nullptr;
@@ -99,13 +102,17 @@ public:
         return std::optional(Secret(std::string(text, size)));
     }
 
+    // Where secrets are kept. The user chooses a password for a new one.
+    Result<std::string> make_collection() {
+        TRY(const std::string collection, default_collection());
+        if (!collection.empty()) return collection;
+        CHECK(call(service_path, service_interface, "CreateCollection",
+                   g_variant_new_parsed("({'org.freedesktop.Secret.Collection.Label': <'Login'>}, 'default')")));
+        return default_collection();
+    }
+
     Result<> set(const std::string& target, const std::string& user, const Secret& secret) {
-        TRY(std::string collection, default_collection());
-        if (collection.empty()) {
-            CHECK(call(service_path, service_interface, "CreateCollection",
-                       g_variant_new_parsed("({'org.freedesktop.Secret.Collection.Label': <'Login'>}, 'default')")));
-            TRY(collection, default_collection());
-        }
+        TRY(const std::string collection, make_collection());
         const std::string label = common::to_utf8(target + " (" + user + ")");
         const std::string& text = secret.reveal();
         return call(collection, "org.freedesktop.Secret.Collection", "CreateItem",
@@ -126,8 +133,9 @@ public:
     }
 
 private:
-    explicit Store(std::stop_token stop)
-        : stop_(std::move(stop)),
+    Store(Locked when_locked, std::stop_token stop)
+        : when_locked_(when_locked),
+          stop_(std::move(stop)),
           cancellable_(g_cancellable_new()),
           cancel_(stop_, [this] { g_cancellable_cancel(cancellable_.get()); }) {}
 
@@ -145,7 +153,7 @@ private:
         TRY(const Variant answer, ask_store(path, interface, method, arguments));
         const std::string question = path_in(answer, g_variant_n_children(answer.get()) - 1);
         if (question == "/") return {};
-        return ask_user(question);
+        return when_locked_ == Locked::fails ? Result<>(locked()) : ask_user(question);
     }
 
     Result<> ask_user(const std::string& question) {
@@ -207,6 +215,7 @@ private:
         return items;
     }
 
+    const Locked when_locked_;
     const std::stop_token stop_;
     const Owned<GCancellable> cancellable_;
     const std::stop_callback<std::function<void()>> cancel_;
@@ -220,24 +229,30 @@ std::filesystem::path private_file(const Folders& folders) { return folders.app_
 
 }  // namespace
 
+Result<> Secrets::unlock(std::stop_token stop) const {
+    TRY(const auto store, Store::open(environment_, Locked::asks_user, std::move(stop)));
+    if (store) CHECK(store->make_collection());
+    return {};
+}
+
 Result<std::optional<Secret>> Secrets::get(const std::string& target, std::stop_token stop) {
     TRY(const Json document, read_document(private_file(folders_)));
     if (const Json* own = document.as_object()->find(target))
         return own->as_text() ? std::optional(Secret(*own->as_text())) : std::nullopt;
-    TRY(const auto store, Store::open(environment_, std::move(stop)));
+    TRY(const auto store, Store::open(environment_, when_locked_, std::move(stop)));
     if (!store) return std::optional<Secret>();
     return store->get(target);
 }
 
 Result<> Secrets::set(const std::string& target, const std::string& user, const Secret& value, std::stop_token stop) {
-    TRY(const auto store, Store::open(environment_, std::move(stop)));
+    TRY(const auto store, Store::open(environment_, when_locked_, std::move(stop)));
     if (!store) return edit_document(private_file(folders_), {}, [&](auto& file) { file.set(target, value.reveal()); });
     CHECK(store->set(target, user, value));
     return edit_document(private_file(folders_), {}, [&](auto& file) { (void)file.remove(target); });
 }
 
 Result<> Secrets::remove(const std::string& target, std::stop_token stop) {
-    TRY(const auto store, Store::open(environment_, std::move(stop)));
+    TRY(const auto store, Store::open(environment_, when_locked_, std::move(stop)));
     if (!store) return edit_document(private_file(folders_), {}, [&](auto& file) { file.set(target, nullptr); });
     CHECK(store->remove(target));
     return edit_document(private_file(folders_), {}, [&](auto& file) { (void)file.remove(target); });

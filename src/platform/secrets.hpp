@@ -15,7 +15,14 @@ namespace platform {
 
 class Secrets {
 public:
-    Secrets(const Environment& environment, const Folders& folders) : environment_(environment), folders_(folders) {}
+    enum class Locked { asks_user, fails };  // what a locked store does
+
+    Secrets(const Environment& environment, const Folders& folders, Locked when_locked = Locked::asks_user)
+        : environment_(environment), folders_(folders), when_locked_(when_locked) {}
+
+    // The same secrets for whoever only looks at them, or holds what others wait for.
+    Secrets without_asking() const { return {environment_, folders_, Locked::fails}; }
+    common::Result<> unlock(std::stop_token stop = {}) const;  // the user may be asked
 
     // A target names one secret, such as "tessel.wyf.app.codex-api-key.core/OPENAI_API_KEY"; the user name only tells
     // people what it is. Nothing means that there is none. A store that stays locked is a failure of kind `locked`, one
@@ -28,6 +35,7 @@ public:
 private:
     const Environment& environment_;
     const Folders& folders_;
+    const Locked when_locked_;
 };
 
 }  // namespace platform
