@@ -82,10 +82,9 @@ public:
         if (seat.cli == CodingCli::antigravity) {
             if (const auto kept = accounts_.antigravity.keep_sign_in(stop); !kept)
                 print_error("agent-account: agy's sign-in was not kept before a sign-in: " + kept.error().text);
-        } else if (const auto kept = accounts_.change.keep_account_in_use(seat, stop); !kept) {
-            print_error("agent-account: could not keep the account in use before a sign-in: " + kept.error().text);
         }
         if (signs_in_by_code(seat)) {
+            CHECK(accounts_.change.keep_account_in_use(seat, stop));
             TRY(std::string link, accounts_.connector.start(agent, std::move(stop)));
             return SwitchFlow{.flow = "code", .link = std::move(link)};
         }
@@ -96,6 +95,7 @@ public:
                                          std::stop_token stop) const {
         TRY(const Seat seat, checked_seat(agent, runtime, {}));
         if (!signs_in_by_code(seat)) return fail("this runtime signs in in the Sign-in terminal");
+        CHECK(accounts_.change.keep_account_in_use(seat, stop));  // it has perhaps got new tokens since the start
         return accounts_.connector.submit_sign_in_code(agent, common::Secret(code), std::move(stop));
     }
 

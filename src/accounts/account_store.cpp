@@ -58,14 +58,42 @@ void sort_by_label(std::vector<SavedAccountEntry>& accounts) {
     std::ranges::stable_sort(accounts, {}, &SavedAccountEntry::label);
 }
 
+// The one that it is, else one that it may be.
+template <class Accounts>
+auto find_account(Accounts& accounts, const ClaudeAccount& account) {
+    auto found = accounts.end();
+    for (auto entry = accounts.begin(); entry != accounts.end(); ++entry) {
+        if (!may_be_same({entry->label, entry->organization}, account)) continue;
+        if (entry->organization == account.organization) return entry;
+        found = entry;
+    }
+    return found;
+}
+
+// As a page shows them.
+std::vector<SavedAccountEntry> shown(std::vector<SavedAccountEntry> accounts,
+                                     const std::optional<ClaudeAccount>& in_use) {
+    if (in_use)
+        if (const auto entry = find_account(accounts, *in_use); entry != accounts.end()) entry->current = true;
+    const std::vector<SavedAccountEntry> all = accounts;
+    for (SavedAccountEntry& account : accounts)
+        if (!account.organization_name.empty() && std::ranges::count(all, account.label, &SavedAccountEntry::label) > 1)
+            account.label += " (" + account.organization_name + ")";
+    sort_by_label(accounts);
+    return accounts;
+}
+
 // The accounts of one folder. One that an older version kept under a masked address gets its whole one, or goes when
 // the same account stands there under it.
-std::vector<SavedAccountEntry> saved_in(const Path& folder, const std::optional<std::string>& email_in_use) {
-    const std::string id_in_use = email_in_use ? account_id(*email_in_use) : "";
+std::vector<SavedAccountEntry> saved_in(const Path& folder) {
     std::vector<SavedAccountEntry> accounts;
     std::vector<std::string> whole;
     for (const auto& [id, label] : read_index(folder).value_or({})) {
-        accounts.push_back({id, std::string(cut_at_paren(label)), id == id_in_use});
+        const Json record = platform::read_json(folder / (id + ".account.json"));
+        accounts.push_back({.id = id,
+                            .label = std::string(cut_at_paren(label)),
+                            .organization = record["organizationUuid"].text_or(""),
+                            .organization_name = record["organizationName"].text_or("")});
         if (!is_masked(accounts.back().label)) whole.push_back(accounts.back().label);
     }
     std::erase_if(accounts, [&](SavedAccountEntry& account) {
@@ -80,7 +108,6 @@ std::vector<SavedAccountEntry> saved_in(const Path& folder, const std::optional<
         account.label = sign_in_again;
         return false;
     });
-    sort_by_label(accounts);
     return accounts;
 }
 
@@ -127,9 +154,20 @@ Json read_claude_json_account(const Path& folder) {
     return account.as_object() ? account : Json();
 }
 
+std::optional<ClaudeAccount> read_claude_account(const Path& folder) {
+    const Json record = read_claude_json_account(folder);
+    ClaudeAccount account{record["emailAddress"].text_or(""), record["organizationUuid"].text_or("")};
+    if (!account.email.contains('@') || is_masked(account.email)) return std::nullopt;
+    return account;
+}
+
 std::optional<std::string> claude_folder_account(const Path& folder) {
-    std::string email = read_claude_json_account(folder)["emailAddress"].text_or("");
-    return email.contains('@') && !is_masked(email) ? std::optional(std::move(email)) : std::nullopt;
+    auto account = read_claude_account(folder);
+    return account ? std::optional(std::move(account->email)) : std::nullopt;
+}
+
+common::Failure not_kept(const common::Error& error) {
+    return fail("The account in use could not be kept, so nothing was changed (" + error.text + ").", error.kind);
 }
 
 Path AccountStore::account_slot_dir(const Seat& seat) const {
@@ -179,9 +217,22 @@ std::optional<std::string> AccountStore::account_index_email(const Seat& seat, c
     return label.contains('@') ? std::optional(std::move(label)) : std::nullopt;
 }
 
+std::optional<std::string> AccountStore::find_saved_account(const Seat& seat, const ClaudeAccount& account) const {
+    const auto accounts = saved_in(account_slot_dir(seat));
+    const auto found = find_account(accounts, account);
+    return found == accounts.end() ? std::nullopt : std::optional(found->id);
+}
+
+std::string AccountStore::saved_account_id(const Seat& seat, const ClaudeAccount& account) const {
+    if (auto id = find_saved_account(seat, account)) return *std::move(id);
+    std::string id = account_id(account.email);
+    const auto index = read_account_index(seat);
+    return index && index->contains(id) ? hex_id(account.email + "/" + account.organization) : id;
+}
+
 std::vector<SavedAccountEntry> AccountStore::read_saved_accounts(const Seat& seat,
-                                                                 const std::optional<std::string>& email_in_use) const {
-    return saved_in(account_slot_dir(seat), email_in_use);
+                                                                 const std::optional<ClaudeAccount>& in_use) const {
+    return shown(saved_in(account_slot_dir(seat)), in_use);
 }
 
 // The core's folder, then those of the agents.
@@ -197,28 +248,26 @@ std::vector<Path> AccountStore::claude_slot_folders() const {
     return folders;
 }
 
-std::vector<SavedAccountEntry> AccountStore::list_offered_accounts(
-    const Seat& seat, const std::optional<std::string>& email_in_use) const {
+std::vector<SavedAccountEntry> AccountStore::list_offered_accounts(const Seat& seat,
+                                                                   const std::optional<ClaudeAccount>& in_use) const {
     const Path own = account_slot_dir(seat);
-    std::vector<SavedAccountEntry> offered = saved_in(own, email_in_use);
+    std::vector<SavedAccountEntry> offered = saved_in(own);
     const auto hidden = read_hidden_ids(own);
     if (!hidden) {
         common::print_error(
             "agent-account: this agent's list of removed accounts cannot be read: only its own accounts are offered");
-        return offered;
+        return shown(std::move(offered), in_use);
     }
     for (const Path& folder : claude_slot_folders()) {
         if (folder == own) continue;
-        for (SavedAccountEntry& account : saved_in(folder, email_in_use)) {
-            const bool is_known = std::ranges::any_of(offered, [&](const SavedAccountEntry& other) {
-                return other.id == account.id || common::equals_ignoring_ascii_case(other.label, account.label);
-            });
+        for (SavedAccountEntry& account : saved_in(folder)) {
+            const bool is_known = std::ranges::find(offered, account.id, &SavedAccountEntry::id) != offered.end() ||
+                                  find_account(offered, {account.label, account.organization}) != offered.end();
             if (!is_known && account.label != sign_in_again && !contains(*hidden, account.id))
                 offered.push_back(std::move(account));
         }
     }
-    sort_by_label(offered);
-    return offered;
+    return shown(std::move(offered), in_use);
 }
 
 std::vector<SavedAccountEntry> AccountStore::list_saved_codex_accounts(

@@ -22,7 +22,9 @@ namespace accounts {
 struct SavedAccountEntry {
     std::string id;
     std::string label;
-    bool current = false;  // the seat is signed in to it
+    bool current = false;           // the seat is signed in to it
+    std::string organization = {};  // of Claude Code's accounts; a page sees its name where two share an address
+    std::string organization_name = {};
 
     static constexpr auto members() {
         return common::members("SavedAccountEntry", common::member("id", &SavedAccountEntry::id),
@@ -43,7 +45,13 @@ common::Result<> validate_account_id(std::string_view id);
 
 // The account that Claude Code names in a settings folder of its: null, or an object with "emailAddress".
 common::Json read_claude_json_account(const std::filesystem::path& folder);
-std::optional<std::string> claude_folder_account(const std::filesystem::path& folder);  // its address, if it is whole
+std::optional<ClaudeAccount> read_claude_account(const std::filesystem::path& folder);  // if its address is whole
+std::optional<std::string> claude_folder_account(const std::filesystem::path& folder);  // only that
+
+// What becomes of a new sign-in: it takes the place of the one in use, or is only saved where there is one.
+enum class Take { into_use, if_free };
+
+common::Failure not_kept(const common::Error& error);  // the account in use, before a change
 
 class AccountStore {
 public:
@@ -63,12 +71,16 @@ public:
                                          const std::optional<std::string>& label);  // none: removes it
     std::optional<std::string> account_index_email(const state::Seat& seat, const std::string& id) const;
 
+    // By which id an account of Claude Code is saved; the second also gives one to an account that isn't.
+    std::optional<std::string> find_saved_account(const state::Seat& seat, const ClaudeAccount& account) const;
+    std::string saved_account_id(const state::Seat& seat, const ClaudeAccount& account) const;
+
     // For the page, sorted by their labels. The second also has what other agents are signed in to on Claude Code, but
     // the person who wants one of those must sign in once more: `check_account_usable_here` says so.
     std::vector<SavedAccountEntry> read_saved_accounts(const state::Seat& seat,
-                                                       const std::optional<std::string>& email_in_use) const;
+                                                       const std::optional<ClaudeAccount>& in_use) const;
     std::vector<SavedAccountEntry> list_offered_accounts(const state::Seat& seat,
-                                                         const std::optional<std::string>& email_in_use) const;
+                                                         const std::optional<ClaudeAccount>& in_use) const;
     std::vector<SavedAccountEntry> list_saved_codex_accounts(const state::Seat& seat,
                                                              const std::optional<std::string>& id_in_use) const;
     common::Result<> check_account_usable_here(const state::Seat& seat, const std::string& id) const;

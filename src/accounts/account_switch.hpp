@@ -30,11 +30,22 @@ public:
 
     AccountStore& store() { return store_; }
 
-    // For whoever is about to replace the sign-in in use by another way.
+    // For whoever is about to replace the sign-in in use by another way. When this fails, he changes nothing.
     common::Result<> keep_account_in_use(const state::Seat& seat, std::stop_token stop);
-    // Puts a new "auth.json" in the place of the one in use, which is kept. Codex revokes and deletes the sign-in that
-    // it finds when it signs in, so let it do that in a folder of its own.
+
+    // The CLIs revoke or overwrite the sign-in that they find when they sign in. So they do that in this settings
+    // folder, beside the real one, and only a new sign-in takes the place of the one in use. As long as it can't, it
+    // waits there: one that is left from before is put in use where nobody is signed in, and otherwise saved.
+    static std::filesystem::path sign_in_folder(const std::filesystem::path& home);
+    common::Result<std::optional<std::string>> take_sign_in(const state::Seat& seat,
+                                                            std::stop_token stop);  // gives the account's name
+    common::Result<> take_left_sign_in(const state::Seat& seat, platform::Secrets::Locked when_locked,
+                                       std::stop_token stop);
+    // Puts a new "auth.json" in the place of the one in use, which is kept.
     common::Result<> take_codex_sign_in(const state::Seat& seat, const common::Secret& auth, std::stop_token stop);
+
+    bool uses_codex_key(const state::Seat& seat) const;
+    common::Result<> forget_codex_keys(const state::Seat& seat, std::stop_token stop);  // that were once saved here
 
     // Saves the account in use, unless it is already. So do all who look at a seat's accounts.
     void keep_in_background(const state::Seat& seat);
@@ -45,8 +56,15 @@ public:
 
 private:
     void forget_core_sign_in();
+    common::Result<std::optional<std::string>> take(const AccountStore::Lock& lock, const state::Seat& seat,
+                                                    const std::filesystem::path& home, Take how, std::stop_token stop);
     common::Result<AccountStore::Lock> lock(std::stop_token stop);
-    common::Result<> keep(const state::Seat& seat, Keep which, std::stop_token stop);
+    common::Result<AccountStore::Lock> lock_with_secrets(const state::Seat& seat, std::stop_token stop);
+    common::Result<AccountStore::Lock> lock_to_replace(const state::Seat& seat, const std::filesystem::path& home,
+                                                       std::stop_token stop);
+    common::Result<> keep(const AccountStore::Lock& lock, const state::Seat& seat, const std::filesystem::path& home,
+                          Keep which, std::stop_token stop);
+    common::Result<> keep_if_new(const state::Seat& seat, std::stop_token stop);
 
     engine::Engine& engine_;
     AccountStore& store_;

@@ -47,4 +47,8 @@ RuntimeFacts runtime_facts(const Seat& seat) {
     return own;
 }
 
+std::string saved_key_name(const Seat& seat) {
+    return std::string(runtime_facts(seat).key_service) + "." + seat.agent.value_or("") + ".saved";
+}
+
 }  // namespace accounts

@@ -34,4 +34,6 @@ struct RuntimeFacts {
 };
 RuntimeFacts runtime_facts(const state::Seat& seat);
 
+std::string saved_key_name(const state::Seat& seat);  // the SecretStore's, for the last key that was given here
+
 }  // namespace accounts

@@ -15,7 +15,6 @@ namespace {
 std::string name_in_use(const Seat& seat) {
     return std::string(runtime_facts(seat).key_service) + "." + seat.agent.value_or("");
 }
-std::string saved_name(const Seat& seat) { return name_in_use(seat) + ".saved"; }
 
 std::string key_hint(const Secret& key) {
     const std::string& text = key.reveal();
@@ -52,8 +51,9 @@ Result<> ApiKeys::set_agent_api_key(const Seat& seat, const Secret& key, std::st
     const RuntimeFacts facts = runtime_facts(seat);
     if (!facts.takes_key) return takes_no_key();
     TRY(const Secret whole, check_key(key));
+    CHECK(secrets_.unlock(stop));
     CHECK(use(seat, whole, stop));
-    const std::string name = saved_name(seat);
+    const std::string name = saved_key_name(seat);
     CHECK(secrets_.save_secret(name, std::string(facts.key_name), whole, std::move(stop)));
     return secrets_.set_key_hint(name, key_hint(whole));
 }
@@ -61,13 +61,15 @@ Result<> ApiKeys::set_agent_api_key(const Seat& seat, const Secret& key, std::st
 Result<> ApiKeys::use_saved_api_key(const Seat& seat, std::stop_token stop) {
     const RuntimeFacts facts = runtime_facts(seat);
     if (!facts.takes_key) return takes_no_key();
-    const auto key = secrets_.read_secret(saved_name(seat), std::string(facts.key_name), stop);
-    if (!key) return fail("No key is kept for this agent; paste one.");
-    return use(seat, *key, std::move(stop));
+    CHECK(secrets_.unlock(stop));
+    const auto key = secrets_.read_secret(saved_key_name(seat), std::string(facts.key_name), stop);
+    if (!key || !*key) return fail("No key is kept for this agent; paste one.");
+    return use(seat, **key, std::move(stop));
 }
 
 Result<> ApiKeys::clear_agent_api_key(const Seat& seat, std::stop_token stop) {
     if (!seat.agent) return {};  // the core has none here
+    CHECK(secrets_.unlock(stop));
     if (seat.cli == CodingCli::codex) return accounts_.sign_out(seat, std::move(stop));
     const RuntimeFacts facts = runtime_facts(seat);
     return secrets_.delete_secret(name_in_use(seat), std::string(facts.key_name), std::move(stop));
@@ -75,17 +77,21 @@ Result<> ApiKeys::clear_agent_api_key(const Seat& seat, std::stop_token stop) {
 
 Result<> ApiKeys::forget_saved_api_key(const Seat& seat, std::stop_token stop) {
     if (!seat.agent) return {};
-    const RuntimeFacts facts = runtime_facts(seat);
-    if (uses_key(seat, stop)) CHECK(clear_agent_api_key(seat, stop));
-    const std::string name = saved_name(seat);
-    CHECK(secrets_.delete_secret(name, std::string(facts.key_name), std::move(stop)));
+    const bool is_codex = seat.cli == CodingCli::codex;
+    CHECK(secrets_.unlock(stop));
+    if (is_codex ? accounts_.uses_codex_key(seat) : uses_key(seat, stop)) CHECK(clear_agent_api_key(seat, stop));
+    if (is_codex) CHECK(accounts_.forget_codex_keys(seat, stop));
+    const std::string name = saved_key_name(seat);
+    CHECK(secrets_.delete_secret(name, std::string(runtime_facts(seat).key_name), std::move(stop)));
     return secrets_.set_key_hint(name, std::nullopt);
 }
 
 bool ApiKeys::uses_key(const Seat& seat, std::stop_token stop) {
     const RuntimeFacts facts = runtime_facts(seat);
-    if (seat.cli != CodingCli::codex)
-        return secrets_.keychain_entry_exists(name_in_use(seat), std::string(facts.key_name), std::move(stop));
+    if (seat.cli != CodingCli::codex) {
+        const auto key = secrets_.read_secret(name_in_use(seat), std::string(facts.key_name), std::move(stop));
+        return key ? key->has_value() : secrets_.read_key_hint(saved_key_name(seat)).has_value();
+    }
     const auto home = accounts_.store().account_config_home(seat);
     std::error_code error;
     if (home && std::filesystem::is_symlink(*home / "auth.json", error)) return false;  // it is the core's
@@ -95,16 +101,16 @@ bool ApiKeys::uses_key(const Seat& seat, std::stop_token stop) {
 
 std::optional<std::string> ApiKeys::saved_key_hint(const Seat& seat, std::stop_token stop) {
     const RuntimeFacts facts = runtime_facts(seat);
-    const std::string name = saved_name(seat), variable(facts.key_name);
-    if (!facts.takes_key || !secrets_.keychain_entry_exists(name, variable, stop)) return std::nullopt;
-    auto hint = secrets_.read_key_hint(name);
-    if (!hint) {
-        const auto key = secrets_.read_secret(name, variable, std::move(stop));
-        if (!key) return std::nullopt;
-        hint = key_hint(*key);
+    if (!facts.takes_key) return std::nullopt;
+    const std::string name = saved_key_name(seat);
+    const auto key = secrets_.read_secret(name, std::string(facts.key_name), std::move(stop));
+    if (key && !*key) return std::nullopt;
+    auto hint = secrets_.read_key_hint(name);  // all that can be told while the store is locked
+    if (key && !hint) {
+        hint = key_hint(**key);
         (void)secrets_.set_key_hint(name, hint);
     }
-    return "…" + *hint;
+    return hint ? std::optional("…" + *hint) : std::nullopt;
 }
 
 void ApiKeys::add_commands(commands::Table& table) {

@@ -15,8 +15,6 @@
 
 namespace accounts {
 
-// What a page needs to know of a runtime: how its user signs in, which variable holds a key, and where one is made.
-
 class ApiKeys {
 public:
     ApiKeys(engine::Engine& engine, SecretStore& secrets, AccountSwitch& accounts)

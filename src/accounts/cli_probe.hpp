@@ -10,12 +10,16 @@
 #include "common/json.hpp"
 #include "common/result.hpp"
 #include "common/secret.hpp"
+#include "platform/folders.hpp"
 
 namespace engine {
 struct Engine;
 }
 
 namespace accounts {
+
+// Where they leave keys for a moment. It is emptied at each start, for a program that was killed cleans nothing up.
+std::filesystem::path probes_folder(const platform::Folders& folders);
 
 struct ProbeAnswer {
     std::string output;  // also what it wrote to standard error

@@ -1,6 +1,7 @@
 #include "accounts/codex_accounts.hpp"
 
 #include "accounts/account_files.hpp"
+#include "accounts/account_target.hpp"
 #include "accounts/cli_probe.hpp"
 #include "accounts/codex_auth.hpp"
 #include "common/digest.hpp"
@@ -21,9 +22,12 @@ namespace {
 
 constexpr auto private_file = std::filesystem::perms::owner_read | std::filesystem::perms::owner_write;
 
+constexpr std::string_view key_label = "API key …";
+
 struct Account {
     std::string id;
     std::string label;
+    std::string key = {};  // in place of a sign-in
 };
 
 std::string id_of(std::string_view identity) { return common::sha256_hex(identity).substr(0, 16); }
@@ -35,13 +39,10 @@ std::optional<Account> account_of(const std::string& auth) {
         return Account{id_of(identity->id), identity->label.value_or("ChatGPT account")};
     const Json document = common::parse_json(auth).value_or({});
     if (const std::string key = document["OPENAI_API_KEY"].text_or(""); !key.empty())
-        return Account{id_of(key), "API key …" + key.substr(key.size() - std::min<size_t>(key.size(), 4))};
+        return Account{id_of(key), std::string(key_label) + key.substr(key.size() - std::min<size_t>(key.size(), 4)),
+                       key};
     if (common::trim(auth).empty() || (document.as_object() && document["tokens"].is_null())) return std::nullopt;
     return Account{id_of(auth), "ChatGPT account"};
-}
-
-common::Failure changed_nothing(const common::Error& error) {
-    return fail("The account in use could not be kept, so nothing was changed (" + error.text + ").", error.kind);
 }
 
 }  // namespace
@@ -96,10 +97,18 @@ Result<CodexAccounts::Saved> CodexAccounts::read_saved(const Seat& seat, const s
     return Saved{*saved["auth"].as_text(), std::string(cut_at_paren(saved["label"].text_or("")))};
 }
 
+bool CodexAccounts::is_saved_key(const Seat& seat, const std::string& key) const {
+    const std::string name = saved_key_name(seat);
+    const auto saved = secrets_.read_secret(name, std::string(runtime_facts(seat).key_name), {});
+    if (saved) return *saved && (*saved)->reveal() == key;
+    const auto hint = secrets_.read_key_hint(name);  // the store is locked
+    return hint && !hint->empty() && key.ends_with(*hint);
+}
+
 // A borrowed sign-in is saved where it comes from.
 Result<> CodexAccounts::file(const Seat& seat, const Auth& auth) const {
     const auto account = auth.text ? account_of(*auth.text) : std::nullopt;
-    if (!account) return {};
+    if (!account || (!account->key.empty() && is_saved_key(seat, account->key))) return {};
     const Path folder = store_.account_slot_dir(seat), path = folder / (account->id + ".json");
     Json::Object document(Json::Object::Order::declared);
     document.append("auth", *auth.text);
@@ -122,15 +131,30 @@ Result<> CodexAccounts::file(const Seat& seat, const Auth& auth) const {
 Result<> CodexAccounts::keep(const Lock&, const Seat& seat, const Path& home, std::stop_token stop) {
     TRY(const auto auth_lock, lock_auth(home, std::move(stop)));
     TRY(const Auth auth, read_auth(home));
+    if (seat.agent && uses_key(home)) return {};  // which the SecretStore may be about to get
     return file(seat, auth);
 }
 
-Result<> CodexAccounts::replace(const Lock&, const Seat& seat, const Path& home, const std::string& auth,
-                                std::stop_token stop) {
+Result<> CodexAccounts::take(const Lock&, const Seat& seat, const Path& home, const std::string& auth, Take how,
+                             std::stop_token stop) {
     TRY(const auto auth_lock, lock_auth(home, std::move(stop)));
     TRY(const Auth before, read_auth(home));
-    if (const auto kept = file(seat, before); !kept) return changed_nothing(kept.error());
+    if (how == Take::if_free && before.text && account_of(*before.text)) return file(seat, {.text = auth});
+    if (const auto kept = file(seat, before); !kept) return not_kept(kept.error());
     return write_auth(home, {.text = auth});
+}
+
+bool CodexAccounts::uses_key(const Path& home) const {
+    const auto auth = read_auth(home);
+    const auto account = auth && auth->text ? account_of(*auth->text) : std::nullopt;
+    return account && !account->key.empty();
+}
+
+Result<> CodexAccounts::forget_keys(const Lock& lock, const Seat& seat, SignInStore& sign_ins) {
+    for (const SavedAccountEntry& account : store_.list_saved_codex_accounts(seat, {}))
+        if (account.label.starts_with(key_label))
+            CHECK(store_.remove_saved_account(lock, seat, account.id, sign_ins, {}));
+    return {};
 }
 
 // Two copies of one sign-in would spend each other's tokens.
@@ -211,7 +235,7 @@ Result<> CodexAccounts::sign_out(const Lock&, const Seat& seat, const Path& home
         TRY(const auto auth_lock, lock_auth(home, std::move(stop)));
         TRY(const Auth auth, read_auth(home));
         if (auth.link) return fail("That sign-in belongs to another Codex on this computer. Sign out there.");
-        if (const auto kept = file(seat, auth); !kept) return changed_nothing(kept.error());
+        if (const auto kept = file(seat, auth); !kept) return not_kept(kept.error());
         if (const auto gone = write_auth(home, {}); !gone)
             return fail("could not sign out (" + common::error_words(gone.error()) + ")");
     }

@@ -60,15 +60,21 @@ Result<> remove_parts(platform::Secrets& secrets, const std::string& target, uin
 
 }  // namespace
 
+Result<> SecretStore::unlock(std::stop_token stop) {
+    const auto unlocked = host_.secrets.unlock(std::move(stop));
+    if (unlocked || unlocked.error().kind != ErrorKind::locked) return unlocked;
+    return fail("Your desktop's password store stayed locked, so nothing was changed.", ErrorKind::locked);
+}
+
 Result<std::optional<Secret>> SecretStore::credential_store_read(const std::string& target, std::stop_token stop) {
-    const auto found = host_.secrets.get(target, stop);
+    const auto found = secrets_.get(target, stop);
     if (!found) return unreadable(found.error());
     if (!*found) return std::optional<Secret>();
     std::string text = (*found)->reveal();
     if (const auto count = parts_in(text)) {
         text.clear();
         for (uint64_t number = 1; number <= *count; ++number) {
-            const auto piece = host_.secrets.get(part(target, number), stop);
+            const auto piece = secrets_.get(part(target, number), stop);
             if (!piece) return unreadable(piece.error());
             if (!*piece) return fail("a saved sign-in in the Windows Credential Manager is incomplete");
             text += (*piece)->reveal();
@@ -80,45 +86,39 @@ Result<std::optional<Secret>> SecretStore::credential_store_read(const std::stri
 
 Result<> SecretStore::credential_store_save(const std::string& target, const std::string& user, const Secret& value,
                                             std::stop_token stop) {
-    const auto old = host_.secrets.get(target, stop);
+    const auto old = secrets_.get(target, stop);
     if (!old) return unsaved(old.error());
     const uint64_t old_parts = *old ? parts_in((*old)->reveal()).value_or(0) : 0;
     const bool in_parts = value.reveal().starts_with(parts_prefix);
     std::optional<Secret> old_first;
     if (in_parts) {
-        const auto first = host_.secrets.get(part(target, 1), stop);
+        const auto first = secrets_.get(part(target, 1), stop);
         if (!first) return unsaved(first.error());
         old_first = *first;
-        if (const auto set = host_.secrets.set(part(target, 1), user, value, stop); !set) return unsaved(set.error());
+        if (const auto set = secrets_.set(part(target, 1), user, value, stop); !set) return unsaved(set.error());
     }
     const Secret entry = in_parts ? Secret(std::string(parts_prefix) + "1") : value;
-    if (const auto set = host_.secrets.set(target, user, entry, stop); !set) {
-        if (old_first) (void)host_.secrets.set(part(target, 1), user, *old_first);
+    if (const auto set = secrets_.set(target, user, entry, stop); !set) {
+        if (old_first) (void)secrets_.set(part(target, 1), user, *old_first);
         return unsaved(set.error());
     }
-    return remove_parts(host_.secrets, target, in_parts ? 2 : 1, old_parts, stop);
+    return remove_parts(secrets_, target, in_parts ? 2 : 1, old_parts, stop);
 }
 
 Result<> SecretStore::credential_store_delete(const std::string& target, std::stop_token stop) {
-    const auto old = host_.secrets.get(target, stop);
-    if (const auto removed = host_.secrets.remove(target, stop); !removed)
+    const auto old = secrets_.get(target, stop);
+    if (const auto removed = secrets_.remove(target, stop); !removed)
         return failure("could not update the Windows Credential Manager", removed.error());
-    return remove_parts(host_.secrets, target, 1, old && *old ? parts_in((*old)->reveal()).value_or(0) : 0, stop);
+    return remove_parts(secrets_, target, 1, old && *old ? parts_in((*old)->reveal()).value_or(0) : 0, stop);
 }
 
-std::optional<Secret> SecretStore::read_secret(const std::string& service, const std::string& account,
-                                               std::stop_token stop) {
-    const auto found = credential_store_read(service + "/" + account, std::move(stop));
-    if (!found || !*found) return std::nullopt;
-    const std::string text(common::trim((*found)->reveal()));
+Result<std::optional<Secret>> SecretStore::read_secret(const std::string& service, const std::string& account,
+                                                       std::stop_token stop) {
+    TRY(const auto found, credential_store_read(service + "/" + account, std::move(stop)));
+    const std::string text(common::trim(found ? found->reveal() : ""));
     const Json entry = untagged(text);
-    if (const std::string* value = entry["value"].as_text()) return Secret(*value);
+    if (const std::string* value = entry["value"].as_text()) return std::optional(Secret(*value));
     return text.empty() ? std::nullopt : std::optional(Secret(text));
-}
-
-bool SecretStore::keychain_entry_exists(const std::string& service, const std::string& account, std::stop_token stop) {
-    const auto found = host_.secrets.get(service + "/" + account, std::move(stop));
-    return found && *found;
 }
 
 Result<> SecretStore::save_secret(const std::string& service, const std::string& account, const Secret& value,

@@ -2,7 +2,10 @@
 // The secrets that the program keeps for its user: keys, and the sign-ins of the coding CLIs that are not in use. They
 // lie where the desktop keeps passwords; beside them stands what may be shown of a key. A secret is named by a service
 // and an account. Failures are sentences for the user; one that stopping caused is of kind `stopped`. Any thread may
-// call; a call may wait until the user has unlocked the desktop's store.
+// call.
+//
+// Only `unlock` asks the user to unlock the desktop's store, so call it first where a secret is needed, and before you
+// take a lock that others wait for. All else then fails with kind `locked`, but for the voice keys, which ask him, too.
 
 #include <mutex>
 #include <optional>
@@ -17,7 +20,9 @@ namespace accounts {
 
 class SecretStore {
 public:
-    explicit SecretStore(platform::Host& host) : host_(host) {}
+    explicit SecretStore(platform::Host& host) : host_(host), secrets_(host.secrets.without_asking()) {}
+
+    common::Result<> unlock(std::stop_token stop);
 
     // A text, byte for byte. Replacing one is a single step: when it fails, the old text is still there.
     common::Result<std::optional<common::Secret>> credential_store_read(const std::string& target,
@@ -26,10 +31,9 @@ public:
                                            const common::Secret& value, std::stop_token stop);
     common::Result<> credential_store_delete(const std::string& target, std::stop_token stop);
 
-    // An API key, with a mark that it is one. None also when the store can't be read.
-    std::optional<common::Secret> read_secret(const std::string& service, const std::string& account,
-                                              std::stop_token stop);
-    bool keychain_entry_exists(const std::string& service, const std::string& account, std::stop_token stop);
+    // An API key, with a mark that it is one.
+    common::Result<std::optional<common::Secret>> read_secret(const std::string& service, const std::string& account,
+                                                              std::stop_token stop);
     common::Result<> save_secret(const std::string& service, const std::string& account, const common::Secret& value,
                                  std::stop_token stop);
     common::Result<> delete_secret(const std::string& service, const std::string& account, std::stop_token stop);
@@ -52,6 +56,7 @@ private:
     std::filesystem::path hints_path() const { return host_.folders.app_data_dir() / "accounts/key-hints.json"; }
 
     platform::Host& host_;
+    platform::Secrets secrets_;
     std::mutex hints_mutex_;
 };
 

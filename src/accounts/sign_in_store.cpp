@@ -19,7 +19,40 @@ constexpr const char* sign_in_account_label = "tessel.wyf.app";
 
 std::string target_of(const std::string& name) { return name + "/" + sign_in_account_label; }
 
+// What Claude Code itself takes out of its ".credentials.json" when somebody else signs in.
+constexpr std::string_view account_members[] = {
+    "claudeAiOauth",     "organizationUuid", "trustedDeviceToken", "trustedDeviceEnrolledAfterRefusalAtMs",
+    "enterpriseGateway", "designOauth",      "cloudSessionsOauth"};
+
+Json parse(std::string_view text) { return common::parse_json(text).value_or({}); }
+
+// A damaged text stays as it is.
+Secret sign_in_in(const std::string& text) {
+    const Json document = parse(text);
+    if (!document.as_object()) return Secret(text);
+    Json::Object members;
+    for (const std::string_view name : account_members)
+        if (const Json* value = document.as_object()->find(name)) members.append(std::string(name), *value);
+    return Secret(common::write_json(members));
+}
+
+// The file with another sign-in, or without one. Nothing when it would be empty.
+std::optional<std::string> with_sign_in(const std::optional<std::string>& file, const std::optional<Secret>& sign_in) {
+    const Json added = parse(sign_in ? sign_in->reveal() : "{}");
+    Json document = parse(file.value_or("{}"));
+    Json::Object* members = document.as_object();
+    if (!members || !added.as_object()) return sign_in ? std::optional(sign_in->reveal()) : std::nullopt;
+    for (const std::string_view name : account_members) members->remove(name);
+    for (const auto& [name, value] : added.as_object()->members()) members->set(name, value);
+    return members->empty() ? std::nullopt : std::optional(common::write_json(document));
+}
+
 }  // namespace
+
+bool may_be_same(const ClaudeAccount& one, const ClaudeAccount& other) {
+    return common::equals_ignoring_ascii_case(one.email, other.email) &&
+           (one.organization == other.organization || one.organization.empty() || other.organization.empty());
+}
 
 Result<bool> SignInStore::copy_sign_in_if_absent(const std::string& source, const std::string& target,
                                                  std::stop_token stop) {
@@ -46,16 +79,22 @@ std::optional<Path> ClaudeSignIns::claude_credentials_file(const std::string& na
 
 Result<std::optional<Secret>> ClaudeSignIns::read_saved_sign_in(const std::string& name, std::stop_token stop) {
     const auto file = claude_credentials_file(name);
-    if (!file) return secrets_.credential_store_read(target_of(name), std::move(stop));
-    auto text = platform::read_file_if_present(*file);
+    if (!file) {
+        TRY(const auto saved, secrets_.credential_store_read(target_of(name), std::move(stop)));
+        return saved ? std::optional(sign_in_in(saved->reveal())) : std::nullopt;  // older ones hold the whole file
+    }
+    const auto text = platform::read_file_if_present(*file);
     if (!text) return fail("could not read Claude Code's sign-in (" + common::error_words(text.error()) + ")");
-    return *text ? std::optional(Secret(**std::move(text))) : std::nullopt;
+    return *text ? std::optional(sign_in_in(**text)) : std::nullopt;
 }
 
 Result<> ClaudeSignIns::replace_saved_sign_in(const std::string& name, const Secret& sign_in, std::stop_token stop) {
     const auto file = claude_credentials_file(name);
     if (!file) return secrets_.credential_store_save(target_of(name), sign_in_account_label, sign_in, std::move(stop));
-    if (const auto written = platform::write_file_atomic(*file, sign_in.reveal()); !written)
+    const auto edit = [&](const auto& text) -> Result<std::optional<std::string>> {
+        return with_sign_in(text, sign_in);
+    };
+    if (const auto written = platform::edit_file(*file, edit); !written)
         return fail("could not write Claude Code's sign-in (" + common::error_words(written.error()) + ")");
     return {};
 }
@@ -63,14 +102,18 @@ Result<> ClaudeSignIns::replace_saved_sign_in(const std::string& name, const Sec
 Result<> ClaudeSignIns::delete_saved_sign_in(const std::string& name, std::stop_token stop) {
     const auto file = claude_credentials_file(name);
     if (!file) return secrets_.credential_store_delete(target_of(name), std::move(stop));
-    std::error_code error;
-    if (!std::filesystem::remove(*file, error) && error)
-        return fail("could not remove Claude Code's sign-in (" +
-                    common::error_words(platform::system_failure("", error.value()).error) + ")");
+    const auto edit = [](const auto& text) -> Result<std::optional<std::string>> { return with_sign_in(text, {}); };
+    if (const auto removed = platform::edit_file(*file, edit); !removed)
+        return fail("could not remove Claude Code's sign-in (" + common::error_words(removed.error()) + ")");
     return {};
 }
 
 Result<std::string> ClaudeSignIns::fetch_profile_email(const std::string& name, std::stop_token stop) {
+    TRY(ClaudeAccount account, fetch_profile(name, std::move(stop)));
+    return std::move(account.email);
+}
+
+Result<ClaudeAccount> ClaudeSignIns::fetch_profile(const std::string& name, std::stop_token stop) {
     TRY(const auto text, read_saved_sign_in(name, stop));
     if (!text) return fail("no such item");
     const auto sign_in = common::parse_json(text->reveal());
@@ -95,7 +138,7 @@ Result<std::string> ClaudeSignIns::fetch_profile_email(const std::string& name, 
     const Json& account = profile["account"];
     const Json& email = account["email"].is_null() ? account["email_address"] : account["email"];
     if (!email.text_or("").contains('@')) return fail("the profile named no email");
-    return std::string(email.text_or(""));
+    return ClaudeAccount{email.text_or(""), profile["organization"]["uuid"].text_or("")};
 }
 
 }  // namespace accounts

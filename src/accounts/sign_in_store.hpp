@@ -1,7 +1,7 @@
 #pragma once
 // Where a coding CLI's sign-in lies, for whoever changes between several. Each has a name: that of a CLI's settings
-// folder is the sign-in in use there, every other one is kept aside. What is kept is the CLI's own text, byte for byte.
-// Failures are sentences for the user. Any thread may call.
+// folder is the sign-in in use there, every other one is kept aside. Failures are sentences for the user; where the
+// desktop's store is locked they are of kind `locked`, for nothing here asks him to unlock it. Any thread may call.
 
 #include <filesystem>
 #include <map>
@@ -36,7 +36,16 @@ public:
                                                 std::stop_token stop);
 };
 
-// Claude Code's: in its folder's ".credentials.json", those kept aside in the secret store.
+// Whose a sign-in to Claude Code is. A person may have several under one address, each with an organisation.
+struct ClaudeAccount {
+    std::string email;
+    std::string organization = {};  // its id; empty when nobody says
+};
+bool may_be_same(const ClaudeAccount& one, const ClaudeAccount& other);
+
+// Claude Code's: in its folder's ".credentials.json", those kept aside in the secret store. That file holds more, such
+// as the person's sign-ins to MCP servers. It stays as it is; a sign-in is here only what goes when somebody else
+// comes.
 class ClaudeSignIns final : public SignInStore {
 public:
     ClaudeSignIns(engine::Engine& engine, SecretStore& secrets) : engine_(engine), secrets_(secrets) {}
@@ -50,6 +59,9 @@ public:
                                            std::stop_token stop) override;
     common::Result<> delete_saved_sign_in(const std::string& name, std::stop_token stop) override;
     common::Result<std::string> fetch_profile_email(const std::string& name, std::stop_token stop) override;
+    common::Result<ClaudeAccount> fetch_profile(const std::string& name, std::stop_token stop);
+
+    SecretStore& secrets() { return secrets_; }
 
 private:
     std::optional<std::filesystem::path> claude_credentials_file(const std::string& name);

@@ -67,8 +67,9 @@ Result<WorkerAccounts::Status> WorkerAccounts::status(const std::string& worker)
 }
 
 Result<std::vector<SavedAccountEntry>> WorkerAccounts::saved(const std::string& worker) const {
-    TRY(const Status now, status(worker));
-    return accounts_.store().read_saved_accounts(core_seat, now.account);
+    TRY(const Path core, core_folder_of_workers(engine_, accounts_.store()));
+    if (!common::is_hex32(worker)) return fail("not a worker id");
+    return accounts_.store().read_saved_accounts(core_seat, read_claude_account(worker_folder(core, worker)));
 }
 
 Result<std::string> WorkerAccounts::use(const std::string& worker, const std::string& id, bool even_if_limited,

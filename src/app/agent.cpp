@@ -39,6 +39,7 @@ Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std
 void Agent::start() {
     engine.tasks.run("engine-launch", [this](std::stop_token stop) {
         supervision.launch.launch_packaged_engine(std::move(stop));
+        terminals.sign_in.take_left_sign_ins();
         workspace_watch.start();
     });
     screen_watch.start();

@@ -138,6 +138,14 @@ Result<> borrow_core_sign_in(engine::Engine& engine, const Path& codex_home) {
     return {};
 }
 
+std::vector<std::string> configured_agents(const platform::Folders& folders, CodingCli runtime) {
+    std::vector<std::string> ids;
+    for (const std::string& text : agent_settings(folders, std::string(facts_of(runtime).name) + "-local.conf"))
+        if (auto id = common::env_file_value(text, "AGENT_ID"); id && validate_agent_id(*id))
+            ids.push_back(*std::move(id));
+    return ids;
+}
+
 std::vector<Path> read_codex_local_conf(const platform::Folders& folders) {
     std::vector<Path> homes;
     for (const std::string& text : agent_settings(folders, "codex-local.conf"))

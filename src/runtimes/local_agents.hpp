@@ -36,6 +36,8 @@ common::Result<std::filesystem::path> resolve_local_agent_cli_home(engine::Engin
 // For Codex only the second half: the link to the core's sign-in, unless the agent has one of its own.
 common::Result<> borrow_core_sign_in(engine::Engine& engine, const std::filesystem::path& codex_home);
 
+// The ids of the agents on this computer that have settings for a CLI.
+std::vector<std::string> configured_agents(const platform::Folders& folders, state::CodingCli runtime);
 // The Codex folders that the settings of the agents on this computer name.
 std::vector<std::filesystem::path> read_codex_local_conf(const platform::Folders& folders);
 

@@ -5,7 +5,6 @@
 #include <array>
 #include <atomic>
 
-#include "accounts/codex_auth.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/agent_control.hpp"
@@ -23,6 +22,7 @@ using common::fail;
 using common::Result;
 using state::CodingCli, state::Seat;
 using Path = std::filesystem::path;
+using Locked = platform::Secrets::Locked;
 
 constexpr std::chrono::seconds longest_sign_in = 10min;
 constexpr std::chrono::seconds code_offer_delay = 45s;
@@ -34,9 +34,10 @@ std::string label_of(const Seat& seat) {
     return seat.agent ? fmt::format("{}'s {}", *seat.agent, cli.name) : fmt::format("the core's {}", cli.display_name);
 }
 
-// Where Codex signs in, beside its real settings.
-Path sign_in_folder(const Path& codex_home) {
-    return codex_home.parent_path() / (codex_home.filename().native() + ".sign-in");
+// A reason stands within a sentence.
+std::string without_full_stop(std::string text) {
+    if (text.ends_with('.')) text.pop_back();
+    return text;
 }
 
 common::Json::Object describe_exit(const SignInEnd& end) {
@@ -52,7 +53,7 @@ common::Json::Object describe_exit(const SignInEnd& end) {
 struct SignInTerminal::Plan {
     Seat seat;
     platform::Command command;
-    Path home = {};             // the CLI's settings; none for Antigravity
+    Path folder = {};           // the CLI's settings meanwhile; none for Antigravity
     std::string email = {};     // with which we open the page ourselves
     bool is_first_try = false;  // there are other ways: without a terminal, or with a one-time code
 };
@@ -91,20 +92,20 @@ Result<SignInTerminal::Plan> SignInTerminal::plan(const Seat& seat, const std::o
         return Plan{.seat = seat, .command = std::move(command), .email = email.value_or("")};
     }
 
-    const bool is_codex = seat.cli == CodingCli::codex;
     Path home;
     if (seat.agent) {
-        TRY(home, runtimes::resolve_local_agent_cli_home(engine_, seat.cli, *seat.agent));
+        TRY(home, accounts_.store().account_config_home(seat));
     } else {
         const auto variable = engine_.workspace.core_config_dir_env(seat.cli);
         if (!variable)
             return fail(fmt::format("could not resolve the core's {} config dir{}", facts_of(seat.cli).display_name,
-                                    is_codex ? " (never falling back to ~/.codex)" : ""));
+                                    seat.cli == CodingCli::codex ? " (never falling back to ~/.codex)" : ""));
         home = variable->second;
     }
     TRY(auto command, cli_sign_in(engine_, seat.cli, email, std::move(stop)));
-    command.environment.emplace_back(facts_of(seat.cli).settings_variable, is_codex ? sign_in_folder(home) : home);
-    return Plan{.seat = seat, .command = std::move(command), .home = std::move(home), .is_first_try = true};
+    Path folder = accounts::AccountSwitch::sign_in_folder(home);
+    command.environment.emplace_back(facts_of(seat.cli).settings_variable, folder);
+    return Plan{.seat = seat, .command = std::move(command), .folder = std::move(folder), .is_first_try = true};
 }
 
 Result<> SignInTerminal::core_login_start(const Seat& seat, const std::optional<std::string>& email,
@@ -140,17 +141,9 @@ Result<> SignInTerminal::begin(Plan plan, platform::TerminalSize size, shell::Ch
     auto turn = turn_.lock(stop);
     if (!turn) return fail("the program is quitting");
 
-    const bool is_codex = plan.seat.cli == CodingCli::codex;
-    if (is_codex) {
-        const Path folder = sign_in_folder(plan.home);
-        std::error_code ignored;
-        std::filesystem::remove_all(folder, ignored);  // of a program that was killed
-        CHECK(platform::make_private_folder(folder));
-    } else if (!plan.home.empty()) {
-        const common::TimeLimit limit(engine_.host.clock, 10s, stop);
-        if (const auto kept = accounts_.keep_account_in_use(plan.seat, limit.token()); !kept)
-            common::print_error(fmt::format("agent-account: could not keep the {}'s account before a sign-in: {}",
-                                            plan.seat.agent ? "agent" : "core", kept.error().text));
+    if (!plan.folder.empty()) {
+        CHECK(accounts_.take_left_sign_in(plan.seat, Locked::asks_user, stop));
+        CHECK(platform::make_private_folder(plan.folder));
     }
 
     platform::Command command = plan.command;
@@ -166,7 +159,7 @@ Result<> SignInTerminal::begin(Plan plan, platform::TerminalSize size, shell::Ch
                     longest_sign_in.count()));
     if (!engine_.tasks.run("sign-in", [this, run](std::stop_token program_ends) { carry_out(*run, program_ends); }))
         return fail("the program is quitting");
-    if (is_codex && !run->plan.seat.agent && run->plan.is_first_try)
+    if (run->plan.seat == Seat{CodingCli::codex} && run->plan.is_first_try)
         engine_.tasks.run("sign-in-code", [this, run](std::stop_token) { offer_one_time_code(*run); });
     run_ = run;
     return {};
@@ -186,9 +179,7 @@ void SignInTerminal::carry_out(Run& run, std::stop_token program_ends) {
     run.is_done = true;
     run.stop.request_stop();
 
-    const SignInResult result = conclude(run, end, is_late);
-    std::error_code ignored;
-    if (run.plan.seat.cli == CodingCli::codex) std::filesystem::remove_all(sign_in_folder(run.plan.home), ignored);
+    const SignInResult result = conclude(run, end, is_late, program_ends);
     engine_.sign_in.clear_core_sign_in_cache();
     engine_.core_changed.tell();
     if (run.plan.seat.cli == CodingCli::antigravity) engine_.events.emit("bunting-login-exit", describe_exit(end));
@@ -272,32 +263,37 @@ void SignInTerminal::open_page(Run& run) {
     });
 }
 
-SignInResult SignInTerminal::conclude(const Run& run, const SignInEnd& end, bool is_late) {
+SignInResult SignInTerminal::conclude(const Run& run, const SignInEnd& end, bool is_late,
+                                      std::stop_token program_ends) {
     SignInResult result{.runtime = std::string(facts_of(run.plan.seat.cli).name), .outcome = "completed"};
     if (!end.success()) {
         result.outcome = is_late ? "timed_out" : "failed";
         result.reason = is_late ? late_reason(longest_sign_in) : failure_reason(end);
-    } else if (run.plan.seat.cli == CodingCli::codex) {
-        auto account = take_codex_sign_in(run);
+        std::error_code ignored;
+        std::filesystem::remove_all(run.plan.folder, ignored);
+    } else if (!run.plan.folder.empty()) {
+        // However long others change accounts, or the user takes to unlock his secrets.
+        auto account = accounts_.take_sign_in(run.plan.seat, std::move(program_ends));
         if (account)
             result.account = *std::move(account);
         else
-            result = {result.runtime, "failed", {}, account.error().text};
-    } else if (!run.plan.home.empty()) {
-        result.account = accounts::claude_folder_account(run.plan.home);
+            result = {result.runtime, "failed", {}, without_full_stop(account.error().text)};
     }
     return result;
 }
 
-// Puts the new sign-in in the place of the old one, and tells whose it is.
-Result<std::optional<std::string>> SignInTerminal::take_codex_sign_in(const Run& run) {
-    TRY(const auto auth, platform::read_file_if_present(sign_in_folder(run.plan.home) / "auth.json"));
-    if (!auth) return fail("Codex ended without saving a sign-in");
-    const common::TimeLimit limit(engine_.host.clock, 30s);  // the program's end doesn't stop it
-    CHECK(accounts_.take_codex_sign_in(run.plan.seat, common::Secret(*auth), limit.token()));
-    const auto identity = accounts::read_codex_auth_tokens(*auth);
-    if (!identity || !identity->label) return std::optional<std::string>();
-    return std::optional(std::string(accounts::cut_at_paren(*identity->label)));
+void SignInTerminal::take_left_sign_ins() {
+    engine_.tasks.run("sign-ins-left", [this](std::stop_token stop) {
+        const auto turn = turn_.lock(stop);
+        for (const CodingCli cli : {CodingCli::claude, CodingCli::codex}) {
+            std::vector<Seat> seats{{cli}};
+            for (std::string& agent : runtimes::configured_agents(engine_.host.folders, cli))
+                seats.push_back({cli, std::move(agent)});
+            for (const Seat& seat : seats)
+                if (const auto taken = accounts_.take_left_sign_in(seat, Locked::fails, stop); !taken)
+                    log(label_of(seat) + " sign-in of the last time waits: " + taken.error().text);
+        }
+    });
 }
 
 void SignInTerminal::report(Run& run, const SignInResult& result) {

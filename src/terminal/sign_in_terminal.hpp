@@ -3,8 +3,8 @@
 // page shows; its user opens the link there and comes back from the browser. One sign-in at a time, for ten minutes at
 // most. The core's goes on when its terminal is closed, and whoever asks for it again sees all that it has said.
 //
-// Codex begins with revoking and deleting the sign-in that it finds. So it gets an empty settings folder, and only a
-// new sign-in takes the place of the old one.
+// The core's CLIs begin with revoking or replacing the sign-in that they find. So they get an empty settings folder,
+// and only a new sign-in takes the place of the old one.
 //
 // Pages get "core-login-result" with how it went, and then "core-login-done"; for an agent "bunting-login-done". A page
 // that still shows the terminal restarts the core itself, on its new sign-in.
@@ -43,6 +43,8 @@ public:
     common::Result<> core_login_resize(platform::TerminalSize size);
     void core_login_end();  // the terminal is closed; ends an agent's sign-in
 
+    void take_left_sign_ins();  // at the start, those that could not be taken over the last time
+
     void add_commands(commands::Table& table);
 
 private:
@@ -59,8 +61,7 @@ private:
     void offer_one_time_code(Run& run);
     void open_page(Run& run);
 
-    SignInResult conclude(const Run& run, const SignInEnd& end, bool is_late);
-    common::Result<std::optional<std::string>> take_codex_sign_in(const Run& run);
+    SignInResult conclude(const Run& run, const SignInEnd& end, bool is_late, std::stop_token program_ends);
     void report(Run& run, const SignInResult& result);
     void restart_core(state::CodingCli runtime);
 

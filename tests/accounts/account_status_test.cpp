@@ -84,6 +84,9 @@ esac)sh");
     const std::string core = R"({"tokens":{"account_id":"core"}})";
     write(folder / "home/core-codex/auth.json", core);
 
+    write(store.account_slot_dir(codex) / "0123456789abcdef.json",  // as an older version has left it
+          R"({"auth":"{\"OPENAI_API_KEY\":\"sk-test-0\"}","label":"API key …st-0"})");
+    ASSERT_EQ(set("sk-test-replaced", codex), "");
     ASSERT_EQ(set(" sk-test-12345wxyz\n", codex), "");
     const AgentAccountStatus found = status.agent_account_status(codex, {});
     EXPECT_TRUE(found.using_api_key);
@@ -93,11 +96,14 @@ esac)sh");
     ASSERT_TRUE(keys.clear_agent_api_key(codex, {}));
     EXPECT_EQ(read(*store.account_config_home({CodingCli::codex, "@a:b"}) / "auth.json"), core);
     EXPECT_EQ(keys.saved_key_hint(codex, {}), "…wxyz");
+    EXPECT_TRUE(keys.use_saved_api_key(codex, {}));
 
     write(folder / "home/core-codex/auth.json", R"({"OPENAI_API_KEY":"sk-core"})");
     EXPECT_TRUE(keys.forget_saved_api_key(codex, {}));
     EXPECT_EQ(read(folder / "home/core-codex/auth.json"), R"({"OPENAI_API_KEY":"sk-core"})");
     EXPECT_EQ(keys.saved_key_hint(codex, {}), std::nullopt);
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder / "home"))
+        EXPECT_FALSE(entry.is_regular_file() && read(entry.path()).contains("sk-test")) << entry.path();
 }
 
 }  // namespace

@@ -46,9 +46,9 @@ TEST_F(AccountStoreTest, OffersWhatOtherAgentsAreSignedInTo) {
     save(agent, "bob@a.org", bob);
     save(agent, "b…@A.org", account_id("b…@A.org"));
     save(agent, "z…@a.org", account_id("z…@a.org"));
-    EXPECT_EQ(text_of(store.read_saved_accounts(core, "ann@a.org")), "ann@a.org* ");
-    EXPECT_EQ(text_of(store.read_saved_accounts(agent, "bob@a.org")), "Sign in again bob@a.org* ");
-    EXPECT_EQ(text_of(store.list_offered_accounts(core, "bob@a.org")), "ann@a.org bob@a.org* ");
+    EXPECT_EQ(text_of(store.read_saved_accounts(core, ClaudeAccount{"ann@a.org"})), "ann@a.org* ");
+    EXPECT_EQ(text_of(store.read_saved_accounts(agent, ClaudeAccount{"bob@a.org"})), "Sign in again bob@a.org* ");
+    EXPECT_EQ(text_of(store.list_offered_accounts(core, ClaudeAccount{"bob@a.org"})), "ann@a.org bob@a.org* ");
     EXPECT_TRUE(store.check_account_usable_here(core, ann));
     EXPECT_FALSE(store.check_account_usable_here(core, bob));
     EXPECT_TRUE(store.check_account_usable_here(core, "0123456789abcdef"));

@@ -1,5 +1,6 @@
 #include "accounts/account_switch.hpp"
 
+#include "../common/keyring.hpp"
 #include "../engine/engine_fixture.hpp"
 #include "common/text.hpp"
 #include "net/loopback_server.hpp"
@@ -86,6 +87,80 @@ TEST_F(AccountSwitchTest, ChangesClaudeCodesAccountAndBack) {
     ASSERT_TRUE(accounts.sign_out(core, {}));
     EXPECT_EQ(accounts.list_saved_accounts(core, {}).at(0).current, false);
     EXPECT_EQ(use(core, account_id(ann)), "checked");
+}
+
+// Two workers have Bob's account. One has renewed its tokens, and this one changes to another with the spent ones.
+TEST_F(AccountSwitchTest, ReplacesOnlyTheAccountAndNoNewerTokens) {
+    const auto bobs = [](int expiry) {
+        return R"({"claudeAiOauth":{"accessToken":"bob","expiresAt":)" + std::to_string(expiry) + "}}";
+    };
+    const std::string name = AccountStore::saved_claude_account_prefix(core) + account_id(bob);
+    save(core, bob, "bob");
+    save(core, ann, "ann");
+    ASSERT_TRUE(sign_ins.replace_saved_sign_in(name, Secret(bobs(2)), {}));
+    sign_in(home, "bob", bob);
+    write(home / ".credentials.json", R"({"mcpOAuth":{"server":"token"},)" + bobs(1).substr(1));
+    EXPECT_EQ(use(core, account_id(ann)), "checked");
+    EXPECT_EQ(saved(core, bob), bobs(2));
+    EXPECT_EQ(read(home / ".credentials.json"),
+              R"({"claudeAiOauth":{"accessToken":"ann"},"mcpOAuth":{"server":"token"}})");
+    ASSERT_TRUE(accounts.sign_out(core, {}));
+    EXPECT_EQ(read(home / ".credentials.json"), R"({"mcpOAuth":{"server":"token"}})");
+}
+
+TEST_F(AccountSwitchTest, OneAddressMayHaveTwoAccounts) {
+    const auto sign_in_at = [&](const std::string& organization) {
+        write(home / ".credentials.json", claude_sign_in("ann " + organization));
+        write(home / ".claude.json", R"({"oauthAccount":{"emailAddress":"ann@a.org","organizationUuid":")" +
+                                         organization + R"(","organizationName":"The )" + organization + "\"}}");
+        ASSERT_TRUE(accounts.keep_account_in_use(core, {}));
+    };
+    sign_in_at("Club");
+    sign_in_at("Firm");
+    const auto list = accounts.list_saved_accounts(core, {});
+    ASSERT_EQ(list.size(), 2u);
+    EXPECT_EQ(list[0].label, "ann@a.org (The Club)");
+    EXPECT_EQ(list[0].id, account_id(ann));
+    EXPECT_EQ(list[1].label, "ann@a.org (The Firm)");
+    EXPECT_TRUE(list[1].current);
+    for (const auto& [account, token] : {std::pair(list[0], "ann Club"), {list[1], "ann Firm"}}) {
+        EXPECT_EQ(use(core, account.id), "checked");
+        EXPECT_EQ(read(home / ".credentials.json"), claude_sign_in(token));
+    }
+}
+
+TEST_F(AccountSwitchTest, AQuestionThatNobodyAnswersHoldsUpNobodyElse) {
+    Keyring keyring(folder.path());
+    host.environment.set("DBUS_SESSION_BUS_ADDRESS", keyring.address());
+    keyring.start_unlocked();
+    save(core, ann, "ann");
+    keyring.start_locked();
+    sign_in(home, "bob", bob);
+    EXPECT_EQ(accounts.list_saved_accounts(core, {}).size(), 1u);
+    tasks.finish({});
+    EXPECT_EQ(keyring.questions(), 0) << "who only looks is not asked";
+
+    const Path new_home = AccountSwitch::sign_in_folder(home);
+    sign_in(new_home, "carl", "carl@a.org");
+    std::stop_source stop;
+    std::jthread user([&] {
+        EXPECT_TRUE(becomes_true([&] { return keyring.questions() > 0; }));
+        EXPECT_TRUE(accounts.take_codex_sign_in(codex, Secret(codex_sign_in("ann")), {}));
+        stop.request_stop();
+    });
+    EXPECT_FALSE(accounts.take_sign_in(core, stop.get_token()));
+    EXPECT_EQ(read(home / ".credentials.json"), claude_sign_in("bob"));
+
+    // Nor is the new sign-in lost.
+    using enum platform::Secrets::Locked;
+    EXPECT_EQ(accounts.take_left_sign_in(core, fails, {}).error().kind, common::ErrorKind::locked);
+    keyring.start_unlocked();
+    const auto taken = accounts.take_left_sign_in(core, fails, {});
+    EXPECT_TRUE(taken) << taken.error().text;
+    EXPECT_EQ(saved(core, "carl@a.org"), claude_sign_in("carl"));
+    EXPECT_FALSE(std::filesystem::exists(new_home));
+    EXPECT_EQ(use(core, account_id("carl@a.org")), "checked");
+    EXPECT_EQ(saved(core, bob), claude_sign_in("bob"));
 }
 
 TEST_F(AccountSwitchTest, AnAccountThatCannotBeUsedChangesNothing) {

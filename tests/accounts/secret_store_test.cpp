@@ -41,9 +41,9 @@ TEST_F(SecretStoreTest, ReadsWhatAnotherVersionHasCutIntoParts) {
 TEST_F(SecretStoreTest, TagsKeysAndReadsPlainOnes) {
     ASSERT_TRUE(store.save_secret("key", "OPENAI_API_KEY", Secret("sk-1"), {}));
     EXPECT_EQ(read("key/OPENAI_API_KEY"), "eyJ0YWciOiJhZ2VudC1hcGkta2V5IiwidmFsdWUiOiJzay0xIn0=");
-    EXPECT_EQ(store.read_secret("key", "OPENAI_API_KEY", {}), Secret("sk-1"));
+    EXPECT_EQ(*store.read_secret("key", "OPENAI_API_KEY", {}), Secret("sk-1"));
     ASSERT_TRUE(host.secrets.set("key/OLD", "ann", Secret(" sk-old\n")));
-    EXPECT_EQ(store.read_secret("key", "OLD", {}), Secret("sk-old"));
+    EXPECT_EQ(*store.read_secret("key", "OLD", {}), Secret("sk-old"));
 
     ASSERT_TRUE(store.write_vault_entry("gemini", Secret("k"), "binding", {}));
     const auto entry = store.read_vault_entry("gemini", {});

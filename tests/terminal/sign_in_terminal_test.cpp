@@ -16,6 +16,7 @@ constexpr const char* help =
 class SignInTest : public TerminalTest {
 protected:
     SignInTest() {
+        addresses.usage_hosts.claude = "http://127.0.0.1:1";  // nobody tells whose a sign-in is
         write_checkout(layout.checkout(), "echo " + core_home("$2").native());
         for (const char* kind : {"claude", "codex"}) put_cli(kind);
         sign_in.add_commands(table);
@@ -58,10 +59,12 @@ protected:
 };
 
 TEST_F(SignInTest, GoesOnWithoutItsTerminalAndRestartsTheCoreThen) {
+    const auto core = core_home("");
     write_sign_in("claude", R"(echo "open https://example.org/$CLAUDE_CONFIG_DIR"; read -r code
-        mkdir -p "$CLAUDE_CONFIG_DIR"
+        echo '{"claudeAiOauth":{"accessToken":"ann"}}' >"$CLAUDE_CONFIG_DIR/.credentials.json"
         echo "{\"oauthAccount\": {\"emailAddress\": \"$code\"}}" >"$CLAUDE_CONFIG_DIR/.claude.json")");
-    const std::string link = "open https://example.org/" + core_home("").native() + "\r\n";
+    write(core / ".claude.json", R"({"oauthAccount":{"emailAddress":"bob@example.org"}})");
+    const std::string link = "open https://example.org/" + core.native() + ".sign-in\r\n";
     EXPECT_EQ(call("core_login_write", R"({"data":"x"})"), "!no login in progress");
     EXPECT_EQ(start(R"("coreRuntime":"Codex")"), "!unknown core runtime: Codex");
     EXPECT_EQ(start(R"("coreRuntime":" claude ","signInAs":"ann@example.org")"), "null");
@@ -73,6 +76,8 @@ TEST_F(SignInTest, GoesOnWithoutItsTerminalAndRestartsTheCoreThen) {
     EXPECT_EQ(page->output(), link);
     EXPECT_EQ(start(R"("buntingAgent":"@bob:example.org")"), "!a login is already in progress");
     EXPECT_EQ(call("core_login_end"), "null");
+    // What the core has got meanwhile counts.
+    write(core / ".credentials.json", R"({"claudeAiOauth":{"accessToken":"bob"},"mcpOAuth":{"server":"bob's"}})");
     EXPECT_EQ(type("ann@example.org\r"), "null");
     EXPECT_EQ(outcome(), R"(core-login-result {"runtime":"claude","outcome":"completed","account":"ann@example.org"})"
                          "\ncore-login-done true");
@@ -80,6 +85,14 @@ TEST_F(SignInTest, GoesOnWithoutItsTerminalAndRestartsTheCoreThen) {
     EXPECT_EQ(common::join(control.restarts, ", "), "engine: core-login-detached, core: core-login-detached");
     EXPECT_EQ(runs(), "auth login --claudeai --email ann@example.org\n");
     EXPECT_EQ(shown, 0);
+    EXPECT_EQ(read(core / ".credentials.json"),
+              R"({"claudeAiOauth":{"accessToken":"ann"},"mcpOAuth":{"server":"bob's"}})");
+    EXPECT_EQ(accounts::claude_folder_account(core), "ann@example.org");
+    const auto saved = claude_sign_ins.read_saved_sign_in(
+        accounts::AccountStore::saved_claude_account_prefix({state::CodingCli::claude}) +
+            accounts::account_id("bob@example.org"),
+        {});
+    EXPECT_EQ(saved && *saved ? (*saved)->reveal() : "", R"({"claudeAiOauth":{"accessToken":"bob"}})");
 }
 
 TEST_F(SignInTest, EndsAfterTenMinutes) {
