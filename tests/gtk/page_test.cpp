@@ -315,8 +315,18 @@ TEST_F(OwnPage, ChangesBetweenAccountsAndAsksFirst) {
     press("Forget");
     words_with("Forget bob@a.org?");
     press("Keep");
+
+    answers_["agent_account_status"] = Json::Object{{"account", "ann@a.org"}, {"coreRuntime", "codex"}};
+    emit("core-recovered");
+    words_with("Your agent uses it.");
+    press("Sign out");
+    words_with("Sign out of Codex?");
+    press("Sign out");
+    answer("agent_account_sign_out");
+    answer("restart_core");
+    words_with("Signed out. The account stays saved here.");
     press("Sign in");
-    EXPECT_EQ(answer("core_login_start")["coreRuntime"], Json("claude"));
+    EXPECT_EQ(answer("core_login_start")["coreRuntime"], Json("codex"));
     EXPECT_EQ(calls_["agent_account_remove"], 0);
 }
 

@@ -43,8 +43,13 @@ async function forget({ id, label }) {
   await wyf.invoke("agent_account_remove", { ...core, id });
 }
 
-async function signOut() {
+// Codex keeps the sign-in with which it has started.
+async function signOut({ agent, account }) {
+  const restarts = agent.value?.core_running && account.value?.coreRuntime === "codex";
+  const text = "Your agent restarts. It stops what it is doing.";
+  if (restarts && !(await ask("Sign out of Codex?", text, "Sign out", "Not now"))) return false;
   await wyf.invoke("agent_account_sign_out", core);
+  if (restarts) await wyf.invoke("restart_core");
   return "Signed out. The account stays saved here.";
 }
 
@@ -55,14 +60,14 @@ function describeUse({ coreHealth: health } = {}) {
   return Number(end) ? `At its limit. Your agent can go on ${describeTime(end)}.` : `At its limit until ${end}.`;
 }
 
-const showSaved = (saved, { agent, account }) =>
+const showSaved = (saved, facts) =>
   row(saved.label, {
     key: saved.id,
-    text: saved.current && describeUse(account.value),
+    text: saved.current && describeUse(facts.account.value),
     actions: saved.current
-      ? [button("Sign out", signOut)]
+      ? [button("Sign out", () => signOut(facts))]
       : [
-          button("Switch", () => change(saved, agent.value?.core_running)),
+          button("Switch", () => change(saved, facts.agent.value?.core_running)),
           button("Forget", () => forget(saved)),
         ],
   });
