@@ -19,8 +19,8 @@ for kind in claude codex; do
     check "$kind $version is installed" install $kind "$version" "$x64" "$arm64"
     check "… and runs" grep -F "$version" <("$data/cli/$kind/bin/$kind" --version)
 done
-check "Claude Code tries the accounts between which an agent changes" \
-    "$here/../../benchmarks/account_switch.py" "$1/../quill-headless" "$data/cli/claude"
+check "the program changes between their accounts, and loses none" \
+    "$here/../real_accounts.py" "$1/../quill-headless" "$data/cli"
 check "no download is left" test -z "$(find "$data/cli" -maxdepth 1 -name '.*')"
 
 settings=$data/workspace/.claude-kestrel
