@@ -146,21 +146,41 @@ core_pid() { # none when no core runs
     [[ ${dead-} == 0 ]] && echo "$pid"
 }
 
-# What it does, as its screen tells: "busy", also while tmux does not answer, "asking" or "idle". While a draft stands in
-# its input, Claude Code shows only for how long it has been at work.
-core_activity() { # the screen, where it is known
-    local screen
-    screen=${1-$(on_tmux capture-pane -p -t "=$session:" 2>/dev/null)}
-    if (($? == 124)) || shows $'(\n|\\(|· |• ) *esc to interrupt|\n[^ \n[:alnum:]]+ [^\n]*… \\([0-9]+[hms]'; then
+# In one answer of tmux: the core's process and terminal, the settings folder of Claude Code, the terminal's title and,
+# from the fourth line on, the screen.
+look_at_core() {
+    on_tmux display-message -p -t "=$session:" \
+        $'#{?pane_dead,,#{pane_pid} #{pane_tty}}\n#{CLAUDE_CONFIG_DIR}\n#{pane_title}' \; \
+        capture-pane -p -t "=$session:" 2>/dev/null
+}
+
+# What it does: "busy", also while tmux does not answer, "asking" or "idle". The CLI knows best: Claude Code says it in a
+# file, Codex before its title. The screen, which looks idle while a draft stands in the input or an answer comes, counts
+# only where neither speaks, as at a start.
+core_activity() { # what look_at_core has told, if it was asked already
+    local look core settings title screen file='' life=''
+    look=${1-$(look_at_core)}
+    (($? == 124)) && echo busy && return
+    local LC_ALL=C
+    { read -r core _; read -r settings; read -r title; read -rd '' screen; } <<<"$look"
+    { read -r file <"$settings/sessions/$core.json"; read -r life <"/proc/$core/stat"; } 2>/dev/null
+    read -ra life <<<"${life##*) }"
+    # A file may be left from an earlier process with the same id.
+    if [[ $file == *"\"procStart\":\"${life[19]-}\""* && $file =~ \"status\":\"(busy|waiting|idle)\" ]]; then
+        echo "${BASH_REMATCH[1]/waiting/asking}"
+    elif [[ $title == $'\xe2'[$'\xa0'-$'\xa3']* ]]; then # a braille sign
         echo busy
-    elif shows $'\n *(❯|›) [0-9]\\. ' && shows '(enter|esc) to (confirm|select|continue|cancel)'; then
+    elif [[ $title == *"Action Required"* ]]; then
+        echo asking
+    elif shows $'(\n|\\(|· |• ) *esc to interrupt'; then
+        echo busy
+    elif shows $'\n *(❯|›) [^ ]' && shows '(enter|esc) to (confirm|select|continue|cancel)'; then
         echo asking
     else
         echo idle
     fi
 }
 shows() {
-    local LC_ALL=C
     [[ $'\n'${screen,,} =~ $1 ]]
 }
 

@@ -50,8 +50,7 @@ print_status() {
     local look core terminal gateway_pid
     # Unless it hangs, the gateway writes its status anew while we look at the core.
     gateway_pid=$(running "${gateway[@]}") && : >"$run/gateway-asked" && kill -USR1 "$gateway_pid"
-    look=$(on_tmux display-message -p -t "=$session:" '#{?pane_dead,,#{pane_pid} #{pane_tty}}' \; \
-        capture-pane -p -t "=$session:" 2>/dev/null)
+    look=$(look_at_core)
     read -r core terminal <<<"$look"
     [[ $core ]] && running "${supervisor[@]}" >/dev/null && echo "availability=online" || echo "availability=offline"
     echo "core_pid=$core"

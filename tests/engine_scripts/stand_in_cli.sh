@@ -3,8 +3,9 @@
 #
 # Puts a small script where the program and its engine keep that coding CLI, stamped as if the installer had checked it.
 # It repeats what is typed, and is signed in unless there is a file "signed-out" beside it. "work until FILE" keeps it at
-# work until there is such a file; then it writes FILE.reply. In its sign-in the words "refused", "limited" and "slow" say
-# what becomes of a question, and "old" becomes "new" meanwhile. To sign in, it runs the script "sign-in" beside it.
+# work until there is such a file; then it writes FILE.reply. That it works it tells as the real one does, and not on its
+# screen. In its sign-in the words "refused", "limited" and "slow" say what becomes of a question, and "old" becomes "new"
+# meanwhile. To sign in, it runs the script "sign-in" beside it.
 set -euo pipefail
 store=$1/cli/$2 kind=$2
 read -r version digest _ < <("$(dirname "$0")/pinned_cli.sh" "$kind")
@@ -17,6 +18,16 @@ fi
 mkdir -p "$store/bin" "$(dirname "$program")"
 cat >"$program" <<'CLI'
 #!/bin/bash
+say() { # busy|idle
+    if [[ $0 == */codex ]]; then
+        [[ $1 == busy ]] && echo -ne '\e]2;⠋ kestrel\a' || echo -ne '\e]2;kestrel\a'
+    else
+        mkdir -p "$CLAUDE_CONFIG_DIR/sessions"
+        echo "{\"pid\":$$,\"procStart\":\"$(cut -d ' ' -f 22 /proc/$$/stat)\",\"status\":\"$1\"}" \
+            >"$CLAUDE_CONFIG_DIR/sessions/$$.json"
+    fi
+    echo -ne '❯ \e[7mT\e[0;2mry something\e[0m\r\e[2C'
+}
 case "$*" in
     --version) echo "stand-in" ;;
     "auth status"* | *"login status")
@@ -37,14 +48,16 @@ case "$*" in
         ;;
     *)
         echo "❯ ready"
+        say idle
         while read -r line; do
             file=${line#work until }
             if [[ $line != "$file" ]]; then
-                echo -n "✻ Swirling… (4s"
+                say busy
                 until [[ -e $file ]]; do sleep 0.1; done
-                echo -ne '\r\e[K' && touch "$file.reply"
+                touch "$file.reply"
             fi
-            echo "you said: $line"
+            echo -e "\r\e[Kyou said: $line"
+            say idle
         done
         ;;
 esac
