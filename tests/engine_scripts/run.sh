@@ -179,8 +179,33 @@ check "restart-all follows the choice of the CLI" gives 0 "the core was started 
 check "… and says so in the session" \
     grep -x KESTREL_CORE_RUNTIME=codex <(tmux -S "$data/run/tmux.sock" show-environment -t =kestrel-core)
 mkfifo "$data/workspace/tasks/0.txt" # nobody writes into it
-printf 'id: 1\nsource: drop\ntask: two\nlines\n' >"$data/workspace/tasks/1.txt"
-check "… and has it answer tasks" becomes grep -x lines "$data/workspace/results/1.txt"
+printf 'id: 1\nsource: drop\ntask: two\nlines\n' >"$data/workspace/tasks/task-onboarding-1.txt"
+check "… and has it answer tasks" becomes grep -x lines "$data/workspace/results/task-onboarding-1.txt"
+core_terminal() { tmux -S "$data/run/tmux.sock" "$1" -t =kestrel-core: "${@:2}"; }
+said() { core_terminal capture-pane -pJ | grep "you said: Please .*archive/2.txt"; }
+core_terminal send-keys "a draft"
+echo "task: look" >"$data/workspace/tasks/2.txt"
+sleep 4
+check "what the user asks for waits while he types" test -e "$data/workspace/tasks/2.txt"
+core_terminal send-keys C-u
+check "… and becomes a message of the conversation" becomes said
+check "… which names it" test -e "$data/workspace/tasks/archive/2.txt"
+
+history() { "$engine/kestrel/.claude/skills/import-claude-context/history.py" "$@"; }
+is_read() { grep "\"sessions\": 9, \"summarized\": $1, \"projects\": 1" "$data/workspace/data/claude-import/status.json"; }
+mkdir -p "$HOME/.claude/projects/one"
+for session in {1..9}; do
+    printf '{"type":"user","message":{"content":"%0400d"}}\n' {1..9} |
+        head -c -9 >"$HOME/.claude/projects/one/$session.jsonl"
+done
+check "the agent gets the user's history in pieces" tells "## " history next
+check "… and has read none yet" is_read 0
+keep() { history keep <<<"$1" | grep "$2"; }
+check "… which count when it has summed them up" keep first "^5 of 9 sessions"
+check "… and no sooner" gives 1 "there is no summary on the standard input" history keep </dev/null
+check "… to the end" keep second "All have been read"
+check "… with all that it has written" grep -x first "$data/workspace/data/claude-import/summary.md"
+check "… and the page can tell" is_read 9
 
 both_answer() { # what is expected, question to the script, the same to the module
     local expression="from src.kestrel_config import *; print($3)"

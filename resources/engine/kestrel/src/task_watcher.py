@@ -1,5 +1,7 @@
-"""Has the core answer the tasks in WORKSPACE/tasks. Each is given to a run of its own of the core's CLI, whose answer
-becomes WORKSPACE/results/<id>.txt; the task then goes to the archive. One that fails is answered with the reason.
+"""Has the core do the tasks in WORKSPACE/tasks. What the user has asked for goes into the conversation with him, one after
+the other, when the core has time. A task whose answer the program collects is given to a run of its own of the core's CLI:
+the answer becomes WORKSPACE/results/<id>.txt, and the task then goes to the archive. One that fails is answered with the
+reason.
 
 Tasks wait while no core runs. One that the engine's end interrupts begins anew with the next engine.
 """
@@ -17,6 +19,7 @@ from src.service import become_the_only_one, tell, write_private  # noqa: E402
 
 WORKSPACE = resolve_workspace()
 RESULTS = WORKSPACE / "results"
+COLLECTED = "task-onboarding-"  # how their names begin
 MOST_AT_ONCE = 4
 
 
@@ -78,15 +81,34 @@ async def answer(task, free):
         task.replace(task.parent / "archive" / task.name)
 
 
+def waiting_tasks():
+    """None while no core runs. Only real files: nobody may ever write into a pipe."""
+    if not (WORKSPACE / "state/cores/core.alive").exists():
+        return []
+    return sorted(filter(Path.is_file, (WORKSPACE / "tasks").glob("*.txt")))
+
+
+async def converse():
+    while True:
+        for task in waiting_tasks():
+            if not task.name.startswith(COLLECTED):
+                run = await asyncio.create_subprocess_exec("bash", CHECKOUT.parent / "hand-over.sh", task)
+                if await run.wait() == 0:
+                    tell(f"{task.stem} is in the conversation")
+                break
+        await asyncio.sleep(3)
+
+
 async def main():
     lock = become_the_only_one(WORKSPACE / "state/watch-tasks-stream.pid")  # noqa: F841, held until the end
     asyncio.get_running_loop().add_signal_handler(signal.SIGTERM, asyncio.current_task().cancel)
     free = asyncio.Semaphore(MOST_AT_ONCE)
     seen = set()
     async with asyncio.TaskGroup() as answers:
+        answers.create_task(converse())
         while True:
-            if (WORKSPACE / "state/cores/core.alive").exists():
-                for task in sorted(set(filter(Path.is_file, (WORKSPACE / "tasks").glob("*.txt"))) - seen):
+            for task in waiting_tasks():
+                if task.name.startswith(COLLECTED) and task not in seen:
                     seen.add(task)
                     answers.create_task(answer(task, free))
             await asyncio.sleep(1)
