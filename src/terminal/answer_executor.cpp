@@ -39,6 +39,8 @@ std::optional<Keys> plan_keys(const ScreenClassification& screen, const std::str
     const bool has_ids = std::ranges::any_of(options, [](const MenuOption& option) { return !option.id.empty(); });
     const auto chosen = std::ranges::find(options, answer, has_ids ? &MenuOption::id : &MenuOption::label);
     if (chosen == options.end()) return {};
+    if (answer == submit_id) return Keys{"Tab"};
+    if (chosen->has_box()) return Keys{answer};  // "Enter" would tick the marked one
     if (has_ids) return Keys{answer, "Enter"};
     const ptrdiff_t steps = chosen - options.begin() - static_cast<ptrdiff_t>(screen.marked);
     Keys keys(std::abs(steps), steps < 0 ? "Up" : "Down");

@@ -16,6 +16,7 @@ using Marks = std::initializer_list<std::string_view>;
 
 constexpr std::string_view codex_trust_question = "Do you trust the contents of this directory?";
 constexpr std::string_view permission_question = "Do you want to proceed?";
+constexpr std::string_view review_question = "Ready to submit your answers?";
 
 Place find_first(Lines lines, std::string_view phrase) {
     const auto found = std::ranges::find_if(lines, [&](std::string_view line) { return line.contains(phrase); });
@@ -119,7 +120,10 @@ ScreenClassification selection(Lines lines) {
     for (size_t i = first; i-- > 0 && !prompt;)
         if (const std::string_view text = trim(lines[i]); !text.empty() && !starts_with_any(text, {"☐", "❯", "─"}))
             prompt = text;
-    return question(lines, ScreenKind::selection, prompt, first < 2 ? 0 : first - 2);
+    ScreenClassification result = question(lines, ScreenKind::selection, prompt, first < 2 ? 0 : first - 2);
+    if (std::ranges::any_of(result.options, &MenuOption::has_box))
+        result.options.push_back({std::string(submit_id), "Submit"});
+    return result;
 }
 
 // A menu right above its footer, numbered from 1 on, whose answers may take several lines.
@@ -198,6 +202,8 @@ ScreenClassification classify_tui_screen(std::string_view screen) {
     if (const Place plan = find_current("ready to execute. Would you like to proceed?"))
         return question(lines, ScreenKind::plan_approval,
                         "Claude has written up a plan and is ready to execute. Would you like to proceed?", *plan);
+    if (const Place review = find_current(review_question); review && find_menu(lines.subspan(*review)))
+        return question(lines, ScreenKind::numbered_menu, review_question, *review);
     if (shows("Enter to select") && shows("Esc to cancel")) return selection(lines);
     const Place permission = find_last(lines, permission_question);
     if (permission || (shows("Yes, and don't ask again") && shows("No")))

@@ -23,10 +23,16 @@ enum class ScreenKind {
     unknown,
 };
 
+inline constexpr std::string_view submit_id = "submit";
+
 struct MenuOption {
-    std::string id;  // the digit that chooses it; empty where none stands on the screen
+    // The digit that chooses it; empty where none stands on the screen. "submit" ends a question that takes several
+    // answers.
+    std::string id;
     std::string label;
     bool operator==(const MenuOption&) const = default;
+
+    bool has_box() const { return label.starts_with("[ ]") || label.starts_with("[✔]"); }  // the digit ticks it
 
     static constexpr auto members() {
         return common::members("MenuOption", common::member("id", &MenuOption::id),

@@ -93,6 +93,31 @@ Which colour?
 Enter to select · ↑/↓ to navigate · Esc to cancel
 )",
          selection, "Which colour? | 1 Red | 2 Blue"},
+        {R"(←  ☒ Fruits  ✔ Submit  →
+
+Which fruits do you like?
+
+❯ 1. [ ] Apples
+         Red ones
+  2. [✔] Pears
+     Submit
+──────────────────────────────
+  3. Chat about this
+
+Enter to select · ↑/↓ to navigate · Esc to cancel
+)",
+         selection, "Which fruits do you like? | 1 [ ] Apples | 2 [✔] Pears | 3 Chat about this | submit Submit"},
+        {R"(Review your answers
+
+ ● Which fruits do you like?
+   → Pears
+
+Ready to submit your answers?
+
+❯ 1. Submit answers
+  2. Cancel
+)",
+         numbered_menu, "Ready to submit your answers? | 1 Submit answers | 2 Cancel"},
         {R"(❯ /model
  Which model shall it be?
  It is kept for later.
