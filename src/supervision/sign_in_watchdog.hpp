@@ -1,7 +1,8 @@
 #pragma once
-// Helps a core whose Claude Code tries again and again with a sign-in that has expired, which its screen tells:
-// restarts it once, and when that was no help asks the user to sign in. It starts anew when the screen has been without
-// such lines for five minutes. What a person has typed doesn't count. One thread at a time may call.
+// Helps a core whose Claude Code has an expired sign-in, which its screen tells. While it tries again and again, it is
+// restarted once; when that was no help, or when it has given up and answers with nothing else, the user is asked to
+// sign in. This starts anew when the screen has been without such lines for five minutes. What a person has typed
+// doesn't count. One thread at a time may call.
 
 #include <functional>
 #include <string>
@@ -25,7 +26,7 @@ public:
     void check();
 
 private:
-    enum class Finding { nothing, retry_loop, still_expired };
+    enum class Finding { nothing, retry_loop, given_up, still_expired };
     struct Course {
         enum class Stage { watching, restarted, user_told } stage = Stage::watching;
         common::Instant since = {};  // of the restart, or when the screen last told of the expiry
@@ -36,7 +37,8 @@ private:
     Finding observe_core_screen(std::string_view screen);
     bool is_retry_loop(std::string_view line);
     void restart(std::stop_token stop);
-    void tell_user();
+    bool is_idle();
+    void tell_user(bool was_restarted);
 
     engine::Engine& engine_;
     engine::AgentControl& agent_;

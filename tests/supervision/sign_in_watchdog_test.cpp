@@ -43,21 +43,49 @@ TEST_F(SignInWatchdogTest, LeavesACoreStoppedThatItWasAboutToRestart) {
     EXPECT_EQ(read(folder / "runs"), "");
 }
 
-TEST_F(SignInWatchdogTest, RestartsACoreWithAnExpiredSignInOnceAndThenTellsItsUser) {
-    EXPECT_TRUE(preferences.set_core_path(folder / "checkout"));
-    EXPECT_TRUE(engine::ensure_workspace_link(layout));
-    write(layout.engine_dir() / "kestrel-ctl.sh", "echo $1 >> " + (folder / "runs").native());
-    std::vector<std::string> dialogs;
-    SignInWatchdog watchdog(engine, supervision, [&](const shell::Dialog& dialog) { dialogs.push_back(dialog.title); });
-
-    write(folder / "screen", "");
-    start_session("shared", "kestrel-core",
-                  {"sh", "-c", "while sleep 0.02; do printf '\\033[H\\033[2J%s' \"$(cat screen)\"; done"});
-    const auto show = [&](const std::string& text) {
+// What the core shows is what stands in a file.
+class ExpiredSignIn : public SignInWatchdogTest {
+protected:
+    ExpiredSignIn() {
+        EXPECT_TRUE(preferences.set_core_path(folder / "checkout"));
+        EXPECT_TRUE(engine::ensure_workspace_link(layout));
+        write(layout.engine_dir() / "kestrel-ctl.sh", "echo $1 >> " + (folder / "runs").native());
+        write(folder / "screen", "");
+        start_session("shared", "kestrel-core",
+                      {"sh", "-c", "while sleep 0.02; do printf '\\033[H\\033[2J%s' \"$(cat screen)\"; done"});
+    }
+    void show(const std::string& text) {
         write(folder / "screen", text + "\nshown");
         EXPECT_TRUE(becomes_true([&] { return core.capture_core_pane().value_or("").contains(text + "\nshown"); }));
-    };
+    }
 
+    std::vector<std::string> dialogs;
+    SignInWatchdog watchdog{engine, supervision,
+                            [this](const shell::Dialog& dialog) { dialogs.push_back(dialog.title); }};
+};
+
+TEST_F(ExpiredSignIn, IsToldToTheUserOnceWhenClaudeCodeHasGivenUp) {
+    const std::string answer = "● Please run /login · API Error: 401 OAuth access\n  token has expired. Sign in again.";
+    const auto be = [&](const std::string& status) {
+        write(workspace.workspace_to_read() / "state/core-status.json", R"({"status":")" + status + "\"}");
+    };
+    be("idle");
+    show(answer + "\n● All is well again.");
+    check(watchdog);
+    be("busy");
+    show(answer);
+    check(watchdog);
+    EXPECT_TRUE(dialogs.empty());
+    be("idle");
+    for (int looks = 0; looks < 30; ++looks) {
+        check(watchdog);
+        host.clock.advance(15s);
+    }
+    EXPECT_EQ(dialogs, std::vector<std::string>{"Claude login needs attention"});
+    EXPECT_EQ(read(folder / "runs"), "");
+}
+
+TEST_F(ExpiredSignIn, MakesForOneRestartWhileClaudeCodeTriesAgainAndIsThenToldToTheUser) {
     const std::string error = "API Error: OAuth access token has expired (attempt 3)";
     show("❯ Why does it say\n  " + error + "?");
     check(watchdog);
