@@ -11,6 +11,7 @@
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/user_run_core.hpp"
+#include "platform/file_lock.hpp"
 #include "platform/files.hpp"
 
 namespace engine {
@@ -292,6 +293,8 @@ bool CoreSession::is_responsive(const std::string& socket) {
 CoreSocketDiscovery CoreSession::discover_core_socket() {
     const CoreSocketInfo configured = core_socket_info();
     if (configured.agent_live) return {configured.socket, configured.socket};
+    // While ours starts or restarts, an agent on another socket must not take its place.
+    if (platform::is_file_locked(layout_.launch_lock())) return {configured.socket, std::nullopt};
     bool unresponsive_agent = false;
     for (const std::string& socket : discovered_tmux_sockets()) {
         // The configured one, too, may only seem to have no core.

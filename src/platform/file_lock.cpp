@@ -53,6 +53,11 @@ Result<FileLock> lock_file(const std::filesystem::path& path, common::Clock& clo
     });
 }
 
+bool is_file_locked(const std::filesystem::path& path) {
+    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    return file && ::flock(file.get(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+}
+
 Result<FileLock> lock_folder(const std::filesystem::path& path, common::Clock& clock, common::Duration limit,
                              std::stop_token stop) {
     static std::mutex mutex;  // else two could remove the same old folder, the second one that of the first

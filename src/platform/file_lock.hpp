@@ -31,6 +31,8 @@ private:
 common::Result<FileLock> lock_file(const std::filesystem::path& path, common::Clock& clock, common::Duration limit,
                                    std::stop_token stop = {});
 
+bool is_file_locked(const std::filesystem::path& path);  // by whomever, just now
+
 // A folder that is there as long as the lock is held: so Claude Code guards its ".claude.json", with
 // ".claude.json.lock" beside it. One that is older than ten seconds counts as left behind, so hold it only while you
 // write.

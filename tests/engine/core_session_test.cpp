@@ -7,6 +7,7 @@
 #include <future>
 
 #include "engine_fixture.hpp"
+#include "platform/file_lock.hpp"
 
 namespace engine {
 namespace {
@@ -91,6 +92,10 @@ TEST_F(CoreSessionTest, LooksForTheCoreWhereItMayListen) {
     const CoreSocketDiscovery found = core.discover_core_socket();
     EXPECT_EQ(found.configured, shared);
     EXPECT_EQ(found.live, other);
+    {
+        const auto ours_starts = platform::lock_file(layout.launch_lock(), host.clock, 0s);
+        EXPECT_EQ(core.discover_core_socket().live, std::nullopt);
+    }
 
     // A checkout of the user's own names its socket itself.
     const std::string checkout =
