@@ -269,12 +269,13 @@ void CeremonyCheck::help_watcher(const std::filesystem::path& workspace, const T
         return;
     }
     if (std::exchange(watcher.user_knows, true)) return;
-    write_notice(
-        workspace, "watcher",
-        fmt::format("My task watcher is not running, and two re-arm nudges went unanswered, so I am not seeing "
-                    "new tasks. In my core, run: {} — or restart me from Settings › Agents › Troubleshoot. "
-                    "Queued tasks are picked up once it is back; nothing is lost.",
-                    nudge));
+    const std::string notice = fmt::format(
+        "My task watcher is not running, and two re-arm nudges went unanswered, so I am not seeing "
+        "new tasks. In my core, run: {} — or restart me from Settings › Agents › Troubleshoot. "
+        "Queued tasks are picked up once it is back; nothing is lost.",
+        nudge);
+    write_notice(workspace, "watcher", notice);
+    (void)engine_.host.desktop.notify("Kestrel is not seeing new tasks", notice);
 }
 
 void CeremonyCheck::write_notice(const std::filesystem::path& workspace, const std::string& kind,

@@ -78,6 +78,9 @@ TEST_F(CeremonyCheckTest, TypesWhatHelpsTwiceAtMostAndThenTellsTheUser) {
             return typed.contains("Your task watcher is not running.") && std::ranges::count(typed, '\n') == 3 + nudges;
         }));
     }
+    host.clock.advance(300s);
+    check_.check({});
+    EXPECT_EQ(desktop.notified.size(), 2);
 }
 
 }  // namespace
