@@ -22,7 +22,7 @@ const count = (number, one) => `${number.toLocaleString("en")} ${one}${number ==
 async function handOver() {
   await wyf.invoke("claude_import_queue", { consentAt: new Date().toISOString() });
   isQueued = true;
-  return "Your agent begins when it has time, and writes to you when it is done.";
+  return "Your agent begins in its terminal when it has time, and asks you there what it may do.";
 }
 
 function describeReading(status) {
