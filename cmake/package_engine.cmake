@@ -5,11 +5,18 @@ set(QUILL_ENGINE_DIR "${CMAKE_SOURCE_DIR}/resources/engine" CACHE PATH "The agen
 file(GLOB_RECURSE engine_files CONFIGURE_DEPENDS "${QUILL_ENGINE_DIR}/*")
 list(FILTER engine_files EXCLUDE REGEX "/__pycache__/")
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/engine_files.txt CONTENT "${engine_files}")  # written only when it changes
+set(npm ${CMAKE_BINARY_DIR}/npm.tgz)
+add_custom_command(
+    OUTPUT ${npm}
+    COMMAND ${CMAKE_SOURCE_DIR}/tools/fetch_npm.sh ${npm}
+    DEPENDS tools/fetch_npm.sh
+    COMMENT "Downloading npm for the engine"
+    VERBATIM)
 set(packaged_engine ${CMAKE_BINARY_DIR}/resources/engine/build-id.txt)
 add_custom_command(
     OUTPUT ${packaged_engine}
-    COMMAND ${CMAKE_SOURCE_DIR}/tools/package_engine.sh ${QUILL_ENGINE_DIR} ${CMAKE_BINARY_DIR}/resources
-    DEPENDS ${engine_files} ${CMAKE_BINARY_DIR}/engine_files.txt tools/package_engine.sh
+    COMMAND ${CMAKE_SOURCE_DIR}/tools/package_engine.sh ${QUILL_ENGINE_DIR} ${CMAKE_BINARY_DIR}/resources ${npm}
+    DEPENDS ${npm} ${engine_files} ${CMAKE_BINARY_DIR}/engine_files.txt tools/package_engine.sh
     COMMENT "Packaging the engine of ${QUILL_ENGINE_DIR}"
     VERBATIM)
 add_custom_target(package_engine ALL DEPENDS ${packaged_engine})

@@ -1,14 +1,21 @@
 #!/usr/bin/env bash
-# package_engine.sh ENGINE RESOURCES: lays an engine out as the program carries it, in RESOURCES/engine and, for its two
-# runtimes, RESOURCES/runtime-archives. Time stamps and modes stay: the program copies only what they show as changed.
+# package_engine.sh ENGINE RESOURCES NPM: lays an engine out as the program carries it, in RESOURCES/engine and, for its two
+# runtimes, RESOURCES/runtime-archives. Its Node.js gets the packed NPM unless it has one of its own. Time stamps and modes stay: the program copies only what they show as changed.
 set -euo pipefail
-engine=$1 resources=$2
+engine=$1 resources=$2 npm=$3
 
 rm -rf "$resources/engine" "$resources/runtime-archives"
 mkdir -p "$resources/engine" "$resources/runtime-archives"
 for runtime in python node; do
     tar -C "$engine/runtime" --exclude=__pycache__ -cf "$resources/runtime-archives/$runtime.tar" "$runtime"
 done
+if [[ ! -e $engine/runtime/node/lib/node_modules/npm ]]; then
+    unpacked=$(mktemp -d "$resources/npm.XXXXXX")
+    tar -xzf "$npm" -C "$unpacked" --no-same-owner --exclude=package/{docs,man}
+    tar -C "$unpacked" --transform 's,^package,node/lib/node_modules/npm,' \
+        -rf "$resources/runtime-archives/node.tar" package
+    rm -r "$unpacked"
+fi
 tar -C "$engine" --anchored --exclude=./runtime --no-anchored --exclude=__pycache__ -c . |
     tar -C "$resources/engine" -xp
 
@@ -16,4 +23,4 @@ tar -C "$engine" --anchored --exclude=./runtime --no-anchored --exclude=__pycach
 id=$resources/engine/build-id.txt
 [[ -s $id ]] ||
     tar -C "$engine" --exclude=__pycache__ --sort=name --mtime=@0 --owner=0 --group=0 -c . |
-    sha256sum | cut -c -16 >"$id"
+    cat - "$npm" | sha256sum | cut -c -16 >"$id"

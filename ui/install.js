@@ -15,7 +15,7 @@ const reasons = {
   checksum: "What was downloaded is not what its maker has published, so nothing was installed.",
   signature: "What was downloaded was not signed by its maker, so nothing was installed.",
   platform: "There is none for this kind of computer.",
-  "no-curl": "Install the package npm on this computer first.",
+  "no-curl": "Install the package nodejs on this computer first.",
   "no-answer": "It was installed, but does not start.",
   config: "Tessel's own installer is damaged. Install Tessel anew.",
   "no-pin": "Tessel's own installer is damaged. Install Tessel anew.",

@@ -6,7 +6,7 @@
 # CLAUDE_SHA256_LINUX_X64 (of the executable), CODEX_SHA256_LINUX_X64 (of the whole package), or …_ARM64.
 #
 # Exit codes: 0 it is installed; 1 the store cannot be written; 2 called wrongly; 3 the download failed; 4 it has another
-# digest; 5 there is none for this machine; 6 no npm; 7 no digest given.
+# digest; 5 there is none for this machine; 6 no Node.js; 7 no digest given.
 
 source "$(dirname "$0")/engine.sh"
 
@@ -45,7 +45,8 @@ esac
 digest_name=${kind^^}_SHA256_LINUX_${platform^^}
 digest=${!digest_name-}
 [[ $digest ]] || fail 7 "$digest_name is not set"
-command -v npm >/dev/null || fail 6 "npm is not installed"
+node=$engine/runtime/node
+"$node/bin/node" --version >/dev/null || fail 6 "Node.js is not installed"
 
 # One installation at a time. The system takes the lock back when its holder dies; the folder tells others who it is.
 store=$data/cli/$kind
@@ -70,7 +71,8 @@ show_size() { # for whoever watches; npm does not tell how much has come
     while sleep 1 && kill -0 $$; do printf '\r%s MB ' "$(du -sm "$download/cache" | cut -f 1)"; done 2>/dev/null 8<&-
 }
 [[ ! -t 1 ]] || show_size &
-npm pack --silent --cache "$download/cache" --pack-destination "$download" "$package" >/dev/null
+"$node/bin/node" "$node/lib/node_modules/npm/bin/npm-cli.js" pack --silent \
+    --cache "$download/cache" --pack-destination "$download" "$package" >/dev/null
 outcome=$?
 kill $! 2>/dev/null
 [[ ! -t 1 ]] || echo

@@ -231,13 +231,12 @@ check "what it cannot keep it says in a few words" gives 1 "File too large" no_r
 check "… and leaves nothing of it, nor of what was killed" test -z "$(ls -A "$data/vault")"
 check "a name is no path" gives 1 "invalid key '../KEY'" vault get ../KEY
 
-mkdir "$HOME/bin" && ln -s /bin/false "$HOME/bin/npm"
 install_beside_another() {
     local version digest
     read -r version digest _ < <("$here/pinned_cli.sh" claude)
     exec 6<"$data/cli"
     flock 6
-    env PATH="$HOME/bin:$PATH" CLAUDE_SHA256_LINUX_X64="$digest" CLAUDE_SHA256_LINUX_ARM64="$digest" \
+    env npm_config_offline=true CLAUDE_SHA256_LINUX_X64="$digest" CLAUDE_SHA256_LINUX_ARM64="$digest" \
         bash "$engine/install-private-cli.sh" claude "$version" 6<&- >"$HOME/installation" 2>&1 &
     becomes grep "waiting" "$HOME/installation"
     exec 6<&-

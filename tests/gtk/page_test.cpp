@@ -182,7 +182,7 @@ TEST_F(OwnPage, SetsUpAnAgentAndSaysSo) {
     };
     take_installation();
     emit("claude-install-exit", Json::Object{{"ok", false}, {"code", 6}, {"reason", "no-curl"}});
-    words_with("Install the package npm on this computer first.");
+    words_with("Install the package nodejs on this computer first.");
     press("Try again");
     take_installation();
     emit("claude-install-exit", Json::Object{{"ok", true}, {"code", 0}, {"reason", nullptr}});
