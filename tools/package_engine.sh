@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # package_engine.sh ENGINE RESOURCES NPM: lays an engine out as the program carries it, in RESOURCES/engine and, for its two
-# runtimes, RESOURCES/runtime-archives. Its Node.js gets the packed NPM unless it has one of its own. Time stamps and modes stay: the program copies only what they show as changed.
+# runtimes, RESOURCES/runtime-archives. Its Node.js gets the packed NPM, unless it has one of its own. Time stamps and modes
+# stay: the program copies only what they show as changed.
 set -euo pipefail
 engine=$1 resources=$2 npm=$3
 

@@ -159,11 +159,12 @@ rm "$data"/channels/{active-gateway-lane,parked-sign-in-lanes}
 kill "$relay"
 
 does() { # what the core does, its terminal's title, its screen
-    (source "$engine/engine.sh" && eval "on_tmux() { printf '%s\n' '1 tty' '' ${2@Q} ${3@Q}; }" && [[ $(core_activity) == "$1" ]])
+    (source "$engine/engine.sh" && [[ $(core_activity "$(printf '1 tty\n\n%s\n%s' "$2" "$3")") == "$1" ]])
 }
 check "Codex works, and its screen looks idle" does busy '⠋ kestrel' '› Ask Codex to do anything'
 check "… asks" does asking '[ ! ] Action Required | kestrel' '› 1. Yes'
-check "a CLI asks before it can say so" does asking host $' ❯ No, exit\n   Yes, I accept\n Enter to confirm · Esc to cancel'
+check "a CLI asks before it can say so" \
+    does asking host $' ❯ No, exit\n   Yes, I accept\n Enter to confirm · Esc to cancel'
 check "… or waits" does idle host $'❯ how do I use esc to interrupt?\n✻ Brewed for 25s · done 10:42 PM'
 graceful() { GR_START_CLI=/bin/true bash "$engine/kestrel/src/agent/graceful-restart.sh"; }
 check "whoever has died loses the lock of a graceful restart" bash -c "$(declare -f graceful); engine=$engine; graceful; :"
