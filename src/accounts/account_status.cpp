@@ -131,7 +131,10 @@ void AccountStatus::add_account(AgentAccountStatus& status, const Seat& seat, st
     if (!home) return;
     if (seat.cli == CodingCli::claude) {
         status.account = signed_in_claude_account(engine_, *home, stop);
-        if (!status.account && seat.agent) status.account = connector_.account(*seat.agent, std::move(stop));
+        if (!status.account && seat.agent)
+            status.account = connector_.account(*seat.agent, std::move(stop));
+        else if (!status.account)
+            status.using_api_key = core_claude_uses_key(engine_, *home, std::move(stop));
         return;
     }
     const auto output = codex_login_status(engine_, *home, std::move(stop));

@@ -67,4 +67,7 @@ common::Result<common::Secret> codex_login_with_api_key(engine::Engine& engine, 
 std::optional<std::string> signed_in_claude_account(engine::Engine& engine, const std::filesystem::path& config_dir,
                                                     std::stop_token stop);
 
+// Whether the core's Claude Code, which nobody has signed in, works with a key from its environment or its settings.
+bool core_claude_uses_key(engine::Engine& engine, const std::filesystem::path& config_dir, std::stop_token stop);
+
 }  // namespace accounts

@@ -41,6 +41,19 @@ TEST_F(CliProbe, TellsWhoIsSignedInToClaudeCode) {
     EXPECT_EQ(signed_in_claude_account(engine, folder / "home", {}), "ann@example.org");
 }
 
+TEST_F(CliProbe, TellsOfAKeyUnlessThePersonHasRefusedIt) {
+    const std::string key = "sk-ant-api03-abcdefghijklmnopqrstuvwxyz";
+    put_cli("claude");
+    write(engine.cli_store.private_cli_binary(state::CodingCli::claude)->parent_path() / "signed-out", "");
+    const auto uses_key = [&] { return core_claude_uses_key(engine, folder / "home", {}); };
+    EXPECT_FALSE(uses_key());
+    host.environment.set("ANTHROPIC_API_KEY", key);
+    EXPECT_TRUE(uses_key());
+    EXPECT_EQ(signed_in_claude_account(engine, folder / "home", {}), std::nullopt);
+    write(folder / "home/.claude.json", R"({"customApiKeyResponses":{"rejected":["ghijklmnopqrstuvwxyz"]}})");
+    EXPECT_FALSE(uses_key());
+}
+
 TEST_F(CliProbe, HandsCodexAKeyThatNobodyElseSees) {
     const auto sign_in = [&] { return codex_login_with_api_key(engine, Secret("sk-1"), {}); };
     EXPECT_EQ(sign_in().error().text, "the app-managed Codex is not installed — install it first");

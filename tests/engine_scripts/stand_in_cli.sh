@@ -32,6 +32,10 @@ case "$*" in
     --version) echo "stand-in" ;;
     "auth status"* | *"login status")
         [[ -e $(dirname "$0")/signed-out ]] && is_in=false || is_in=true
+        if [[ $* == auth* && $is_in == false && ${ANTHROPIC_API_KEY-} ]]; then
+            echo '{"loggedIn": true, "apiKeySource": "ANTHROPIC_API_KEY"}'
+            exit
+        fi
         echo "{\"loggedIn\": $is_in, \"email\": \"ann@example.org\"}"
         $is_in
         ;;
