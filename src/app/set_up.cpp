@@ -58,17 +58,17 @@ common::Result<> Program::show_start_up_error(const common::Error& error, std::s
     const std::string reason = common::error_words(error);
     common::print_error("[localhost-server] port " + port + " could not be bound (" + reason +
                         "); showing the startup error, then quitting");
-    const std::string beginning = "Tessel shows its window from port " + port + " on this Mac, and ";
-    shell_.ask(
-        {.kind = shell::Dialog::Kind::error,
-         .title = "Tessel can't open",
-         .message = beginning + (in_use ? "another app is already using that port.\n\nUsually it is another copy of "
-                                          "Tessel that is still running. Quit it, or the app using port " +
-                                              port + ", then open Tessel again."
-                                        : "could not open that port (" + reason +
-                                              ").\n\nOpen Tessel again. If it still can't open, restart this Mac."),
-         .buttons = {"Quit Tessel"}},
-        stop);
+    const std::string beginning = "Tessel shows its window from port " + port + " on this computer, and ";
+    shell_.ask({.kind = shell::Dialog::Kind::error,
+                .title = "Tessel can't open",
+                .message = beginning +
+                           (in_use ? "another app is already using that port.\n\nUsually it is another copy of "
+                                     "Tessel that is still running. Quit it, or the app using port " +
+                                         port + ", then open Tessel again."
+                                   : "could not open that port (" + reason +
+                                         ").\n\nOpen Tessel again. If it still can't open, restart this computer."),
+                .buttons = {"Quit Tessel"}},
+               stop);
     // Whoever has the port may be another copy of the program, and the engine its own.
     quit(1, supervision::EngineStop::AtQuit::keep_engine);
     return {};

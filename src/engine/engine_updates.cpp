@@ -82,7 +82,7 @@ void show_engine_recovery_notice(Engine& engine, shell::Shell& shell, std::stop_
                               "it could lose work.\n\nFinish or abort that operation in the checkout at:\n" +
                               engine.layout.checkout().native() +
                               "\n\nThis notice clears on the next update check once the checkout is clean.",
-                   .buttons = {"Reveal checkout in Finder", "Close"}},
+                   .buttons = {"Show the checkout", "Close"}},
                   std::move(stop));
     if (answer == 0) reveal_checkout(engine);
 }
@@ -97,7 +97,7 @@ void show_engine_conflict_files(Engine& engine, shell::Shell& shell, std::stop_t
     if (files.size() > most) lines.push_back("  … and " + std::to_string(files.size() - most) + " more");
     shell.ask({.title = "Resolve the engine update manually",
                .message = "The update conflicts with your changes in these files:\n" + common::join(lines, "\n") +
-                          "\n\nFinder is showing the engine checkout at:\n" + engine.layout.checkout().native() +
+                          "\n\nYour file manager shows the engine checkout at:\n" + engine.layout.checkout().native() +
                           "\n\nMerge the release there yourself — this notice clears on the next update check once the "
                           "merge is finished.",
                .buttons = {"OK"}},
@@ -140,7 +140,7 @@ void hand_engine_conflict_to_core(Engine& engine, shell::Shell& shell, std::stop
         log("could not write task file in " + (*workspace / "tasks").native() + ": " + id.error().text);
         return tell(Kind::error, "Handoff failed",
                     "The conflict could not be handed to Kestrel (writing the task file failed: " + id.error().text +
-                        ").\n\nChoose another option from the menu bar.");
+                        ").\n\nChoose another option from the tray's menu.");
     }
     log("handed off to the core as " + (*workspace / "tasks" / (*id + ".txt")).native());
     tell(Kind::information, "Kestrel is on it", "Kestrel is on it — it will report back before changing anything.");
