@@ -29,7 +29,6 @@ const refusals = {
 };
 
 // For how long the agent may be away, in milliseconds, until the page no longer says that it is on its way.
-const longestLook = 5_000;
 const longestStart = 60_000;
 const longestInstallation = 13 * 60_000;
 
@@ -50,13 +49,16 @@ function describeRefusal(code, status) {
   return {
     title: title.replace("NAME", name),
     advice: advice.replace("NAME", name),
-    detail: status.core_refusal_detail?.replace("start-cli: refusing to launch: ", ""),
+    detail: status.core_refusal_detail?.replace(
+      /^start-cli: refusing to launch: ((Claude Code|Codex) ended at once: )?/,
+      "",
+    ),
     action: isMissing ? "set up again" : isSignedOut ? "sign in" : "start again",
     runtime: isMissing ? status.core_runtime : undefined,
   };
 }
 
-function describeRunning(status) {
+function describeRunning(status, { usesKey }) {
   const name = names[status.core_runtime];
   if (status.quota_rejected)
     return {
@@ -65,8 +67,8 @@ function describeRunning(status) {
     };
   const refusal = status.core_refusal_reason && describeRefusal(status.core_refusal_reason, status);
   // What is known of a sign-in is about the program's own agent.
-  const isSignedOut = status.claude_authed === false && status.core_kind === "bundled";
-  const signIn = isSignedOut && `${name} is signed out. Your agent needs a sign-in, unless it has an API key.`;
+  const isSignedOut = status.claude_authed === false && status.core_kind === "bundled" && usesKey === false;
+  const signIn = isSignedOut && `${name} is signed out, so your agent can't answer.`;
   return {
     title: status.core_idle ? "Your agent is waiting for you" : "Your agent is running",
     advice: refusal ? `It was not restarted. ${refusal.title}. ${refusal.advice}` : signIn || status.core_step,
@@ -75,9 +77,10 @@ function describeRunning(status) {
   };
 }
 
-function describeAbsent(status, since, hasChosen) {
+function describeAbsent(status, { away, hasChosen, isInstalled, installing }) {
+  const runtime = status.core_runtime;
   const refusal = status.core_prereq_reason ?? status.core_refusal_reason;
-  if (refusal) return describeRefusal(refusal, status);
+  if (refusal && installing.runtime !== runtime) return describeRefusal(refusal, status);
   if (status.core_hold_reason)
     return {
       title: "Your agent is paused",
@@ -85,30 +88,30 @@ function describeAbsent(status, since, hasChosen) {
       detail: status.core_hold_reason,
     };
 
-  // The program asks only an installed CLI whether it is signed in, and needs a moment for that.
-  const isInstalled = status.claude_authed !== undefined || since.installed < longestLook;
-  if (!isInstalled && since.opened < longestLook) return { title: "Looking for your agent…" };
+  if (isInstalled === undefined) return { title: "Looking for your agent…" };
+  if (!isInstalled && installing.failed === runtime)
+    return { title: `${names[runtime]} is not installed`, advice: installing.problem, action: "set up again", runtime };
   if (!isInstalled && !hasChosen)
     return {
       title: "Set up your agent",
       advice: "It thinks with a coding assistant, which Tessel installs for you. That takes a few minutes.",
       action: "set up",
-      runtime: status.core_runtime,
+      runtime,
     };
-  if (since.running > (isInstalled ? longestStart : longestInstallation))
+  if (away > (isInstalled ? longestStart : longestInstallation))
     return { title: "Your agent is not running", action: "start" };
   if (isInstalled) return { title: "Your agent is starting…" };
   return {
-    title: `Installing ${names[status.core_runtime]}…`,
+    title: `Installing ${names[runtime]}…`,
     advice: "This takes a few minutes. Your agent starts by itself when it is done.",
   };
 }
 
-// `since` counts the milliseconds from when the page was `opened`, from when the agent was last seen `running` or told to
-// start, and from when its CLI was last known to be `installed`; `hasChosen` tells that it has been set up before. The
-// answer has a title and perhaps an advice, a detail, an action, and the `runtime` that it would set up.
-export function describeAgent(status, since, hasChosen) {
-  return status.core_running ? describeRunning(status) : describeAbsent(status, since, hasChosen);
+// What is known beside the status: whether a coding assistant is chosen (`hasChosen`) and there (`isInstalled`), how that
+// went in this window (`installing`), whether it `usesKey`, and for how many milliseconds the agent is `away`. The answer
+// has a title and perhaps an advice, a detail, an action, and the `runtime` that it would set up.
+export function describeAgent(status, known) {
+  return status.core_running ? describeRunning(status, known) : describeAbsent(status, known);
 }
 
 // Where messages do not get through. That they do can't be told: there may be nobody to connect to.
@@ -119,13 +122,15 @@ const gatewayTroubles = {
 };
 
 // What else there is to know: a name, a text, and perhaps the place in the settings that has more about it.
-export function listFacts(status) {
+export function listFacts(status, { usesKey }) {
   const isOwn = status.core_kind === "bundled"; // of another one's assistant and messages nothing is known
   const gateway = status.gateway_running ? gatewayTroubles[status.gateway_state] : "off";
-  const model = ["default", undefined].includes(status.model_alias) ? "" : `, ${status.model_alias}`;
+  const isUsual = !status.model_alias || status.model_alias === "default";
+  const model = isUsual ? "" : `, ${status.model_alias}${status.model_pending ? " from the next start" : ""}`;
   const facts = [
     ["Works with", isOwn && status.core_running && names[status.core_runtime] + model, "coding-assistant"],
     ["Signed in as", isOwn && status.claude_account],
+    ["Signed in with", isOwn && status.claude_authed === false && usesKey && "an API key", "accounts"],
     ["Own engine", status.core_path, "this-program"],
     ["Messages", isOwn && status.core_running && gateway],
     ["Voice", status.voice_creds && status.voice_creds !== "none" && (status.voice_service_up ? "ready" : "off")],

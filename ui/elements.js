@@ -1,6 +1,7 @@
 // What a subject shows is made of these. Nothing here knows a subject, or asks the program anything.
 
 import { Component, createRef, h } from "./modules/preact.mjs";
+import { explain } from "./problems.js";
 
 export { h }; // h(tag, properties, ...children) makes what is not here
 
@@ -45,9 +46,9 @@ class Row extends Component {
     let outcome;
     try {
       const answer = await action((working) => this.setState({ working }));
-      outcome = { words: typeof answer === "string" && answer, isDone: answer !== false };
+      outcome = { words: typeof answer === "string" && explain(answer), isDone: answer !== false };
     } catch (problem) {
-      outcome = { words: String(problem), isProblem: true };
+      outcome = { words: explain(problem), isProblem: true };
     }
     const done = outcome.isDone ? { busy } : undefined; // what the row shows until the program has confirmed it
     this.setState({ busy: undefined, working: undefined, outcome, done });

@@ -1,6 +1,7 @@
 // Installs a coding assistant while the person watches, in a terminal that subjects/coding_tools.js shows.
 
 import { PageTerminal, whenShown } from "./page_terminal.js";
+import { explain } from "./problems.js";
 
 // The `runtime` whose installer runs; or the one that `failed` last, and the `problem`. Each `attempt` has a number.
 export const installing = { attempt: 0 };
@@ -52,7 +53,7 @@ function startIn(element) {
   });
   isStopped = false;
   const { runtime } = installing;
-  wyf.invoke("claude_install_start", { ...terminal.begin(), runtime }).catch((problem) => end(String(problem)));
+  wyf.invoke("claude_install_start", { ...terminal.begin(), runtime }).catch((problem) => end(explain(problem)));
 }
 
 export function stopInstallation() {

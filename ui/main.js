@@ -4,9 +4,10 @@
 import { describeAgent, listFacts } from "./agent_state.js";
 import { ask } from "./elements.js";
 import { startFrame } from "./frame.js";
-import { install } from "./install.js";
+import { install, installing } from "./install.js";
+import { explain } from "./problems.js";
 import { showRecordingBar } from "./recording_bar.js";
-import { signIn } from "./sign_in.js";
+import { askAccount, signIn } from "./sign_in.js";
 import { AgentTerminal } from "./terminal.js";
 
 const element = (id) => document.getElementById(id);
@@ -14,12 +15,17 @@ const pollingPause = 3_000;
 const longestAnswer = 30_000;
 const unseen = "Your agent can't be seen just now";
 const isGlance = location.hash.startsWith("#/glance");
-const choiceKey = "quill.runtime"; // remembers that the agent has been set up
 
 let terminal; // once the agent has run
-const last = { opened: performance.now(), running: performance.now(), installed: -Infinity }; // for agent_state.js
+let lastRunning = performance.now(); // or told to start
+let hasChosen; // a coding assistant, with which the program sets the agent up
+const installed = {}; // the coding assistants, as far as the program has said
+let usesKey; // in place of a sign-in
+let changes = 0; // of the agent, of which the program has told
+let lastQuestion;
 let shown; // as text
 let asked; // when the program was asked for the status that it has not given yet
+let isStale = false; // there is reason to ask once more
 
 // By the names that agent_state.js gives them: what the button says, and what it does.
 const actions = {
@@ -33,19 +39,19 @@ const actions = {
 async function setUp() {
   const runtime = document.querySelector("[name=runtime]:checked").value;
   await wyf.invoke("set_core_runtime", { runtime });
-  localStorage.setItem(choiceKey, runtime);
+  hasChosen = true;
   const isInstalled = (await wyf.invoke("claude_install_check", { runtime }))?.installed;
   if (isInstalled || isGlance) return start(); // which installs what is missing, too
-  last.running = performance.now();
+  lastRunning = performance.now();
   install(runtime).then((isDone) => {
     if (isDone) location.hash = "#/";
-    else localStorage.removeItem(choiceKey);
+    hasChosen = isDone;
   });
 }
 
 async function start() {
   await wyf.invoke("retry_engine_start", { reason: "asked for in the window" });
-  last.running = performance.now();
+  lastRunning = performance.now();
 }
 
 async function openSignIn() {
@@ -63,8 +69,7 @@ function show(id, text) {
   element(id).hidden = !text;
 }
 
-// Problems are told in the words of the program, which are written for its user.
-const showProblem = (problem) => show("problem", String(problem));
+const showProblem = (problem) => show("problem", explain(problem));
 
 function showFact([name, text, place]) {
   const isLink = place && !isGlance;
@@ -92,14 +97,33 @@ function showWords(agent, facts = []) {
   element("facts").replaceChildren(...facts.flatMap(showFact));
 }
 
+// What the status doesn't tell and takes long to find out is asked when something is another. Until then the last answer
+// counts.
+function askForMore({ core_runtime: runtime, claude_authed: isSignedIn }) {
+  const question = `${changes} ${runtime} ${isSignedIn}`;
+  if (isSignedIn !== undefined) installed[runtime] = true; // else nobody could tell
+  if (question === lastQuestion) return;
+  lastQuestion = question;
+  const keep = (call, take) => call.then(take).then(refresh, () => {});
+  if (hasChosen === undefined) keep(wyf.invoke("get_core_runtime"), (chosen) => (hasChosen ??= Boolean(chosen)));
+  if (isSignedIn === undefined)
+    keep(wyf.invoke("claude_install_check", { runtime }), (tool) => (installed[runtime] = Boolean(tool?.installed)));
+  if (isSignedIn === false) keep(askAccount(), (account) => (usesKey = account.usingApiKey));
+}
+
 async function showAgent() {
   const status = await wyf.invoke("console_status");
-  const now = performance.now();
   const isRunning = status.core_running;
-  if (isRunning) last.running = now;
-  if (status.claude_authed !== undefined) last.installed = now;
-  const since = Object.fromEntries(Object.entries(last).map(([name, time]) => [name, now - time]));
-  showWords(describeAgent(status, since, localStorage.getItem(choiceKey) !== null), listFacts(status));
+  if (isRunning) lastRunning = performance.now();
+  askForMore(status);
+  const known = {
+    away: performance.now() - lastRunning,
+    hasChosen,
+    isInstalled: installed[status.core_runtime],
+    installing,
+    usesKey,
+  };
+  showWords(describeAgent(status, known), listFacts(status, known));
   if (isGlance) return;
 
   element("agent").hidden = !isRunning;
@@ -111,12 +135,22 @@ async function showAgent() {
 
 function refresh() {
   if (document.hidden) return;
+  isStale = Boolean(asked); // what comes may be from before
   if (asked && performance.now() - asked < longestAnswer) return;
   if (asked) showWords({ title: unseen, advice: "Tessel has not said for half a minute how it is." });
   const mine = (asked = performance.now());
   showAgent()
-    .catch((problem) => showWords({ title: unseen, advice: String(problem) }))
-    .finally(() => mine === asked && (asked = undefined));
+    .catch((problem) => showWords({ title: unseen, advice: explain(problem) }))
+    .finally(() => {
+      if (mine !== asked) return;
+      asked = undefined;
+      if (isStale) refresh();
+    });
+}
+
+function hearOfChange() {
+  ++changes;
+  refresh();
 }
 
 async function act(button, action) {
@@ -147,8 +181,9 @@ function watchAgent() {
   element("next-step").addEventListener("click", ({ target }) => act(target, actions[target.value][1]));
   document.addEventListener("visibilitychange", refresh);
   addEventListener("wyf-reconnected", refresh); // events may have been lost
-  for (const event of ["core-no-agent", "core-recover-exhausted", "core-recovered", "core-terminal-exit"])
-    wyf.listen(event, refresh);
+  for (const event of ["core-changed", "core-no-agent", "core-recover-exhausted", "core-recovered"])
+    wyf.listen(event, hearOfChange);
+  wyf.listen("claude-install-exit", hearOfChange);
   setInterval(refresh, pollingPause);
   refresh();
 }

@@ -1,6 +1,11 @@
 // Signs a coding assistant in for the agent. It does that itself, in a terminal that subjects/accounts.js shows.
 
 import { PageTerminal, whenShown } from "./page_terminal.js";
+import { explain } from "./problems.js";
+
+export const core = { agentId: "@core:localhost", runtime: "kestrel" }; // there is one, whatever the id
+// Also whether it works with a key, of which its coding assistant alone says nothing.
+export const askAccount = () => wyf.invoke("agent_account_status", core);
 
 export const signingIn = {}; // the `runtime` while its terminal is open, and the `problem` of the last time
 let tell = () => {}; // whoever waits for the end
@@ -43,7 +48,7 @@ function startIn(element) {
   const start = () => {
     if (!element.isConnected) return removeEventListener("wyf-reconnected", start);
     const options = { ...terminal.begin(), coreRuntime: signingIn.runtime };
-    wyf.invoke("core_login_start", options).catch((problem) => end(false, String(problem)));
+    wyf.invoke("core_login_start", options).catch((problem) => end(false, explain(problem)));
   };
   addEventListener("wyf-reconnected", start); // the output stopped with the old connection
   start();
@@ -54,7 +59,7 @@ function startIn(element) {
 export async function finishSignIn({ runtime, outcome, reason }) {
   if (runtime !== signingIn.runtime) return;
   const isSignedIn = outcome === "completed";
-  end(isSignedIn, isSignedIn ? undefined : `The sign-in didn't finish: ${reason}.`);
+  end(isSignedIn, isSignedIn ? undefined : `The sign-in didn't finish. ${explain(reason)}`);
   if (!isSignedIn || (await wyf.invoke("get_core_runtime")) !== runtime) return;
   await wyf.invoke("retry_engine_start", { reason: "signed in" });
   await wyf.invoke("restart_core");

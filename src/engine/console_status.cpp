@@ -184,6 +184,7 @@ ConsoleStatus ConsoleStatusBuilder::core_status_report(ConsoleStatus status, com
     add_quota(status, read_core_status(workspace, runtime, engine_.host.clock));
     const auto model = runtime == CodingCli::claude ? engine_.core_model.read_current_model(workspace) : std::nullopt;
     status.model_alias = normalize_model_choice(model.value_or("")).value_or("default");
+    if (model && status.core_running && is_model_choice_pending(workspace)) status.model_pending = true;
     if (status.gateway_state)
         status.gateway_reenroll = read_gateway_reenrolment(active_gateway_status_path(engine_, workspace));
     write_onboarding_rows(workspace, status);

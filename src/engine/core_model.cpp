@@ -87,4 +87,8 @@ std::optional<std::string> CoreModel::read_current_model(const Path& workspace) 
     return !used.model || is_newer ? *chosen : used.model;
 }
 
+bool is_model_choice_pending(const Path& workspace) {
+    return platform::read_json(workspace / "state/model-switch.json")["status"] == Json("pending");
+}
+
 }  // namespace engine

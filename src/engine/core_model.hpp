@@ -22,6 +22,9 @@ std::optional<std::string> normalize_model_choice(std::string_view model);
 // Whether Codex may be given it: a short plain word that is none of Claude's.
 bool is_custom_model_id(std::string_view model);
 
+// Whether the core takes the model that the user has chosen only at its next start.
+bool is_model_choice_pending(const std::filesystem::path& workspace);
+
 class CoreModel {
 public:
     std::optional<std::string> read_current_model(const std::filesystem::path& workspace);

@@ -44,7 +44,8 @@ protected:
     Call take(std::string_view name) {
         const auto start = the_clock.now();
         for (;;) {
-            if (the_clock.now() - start > 60s) throw std::runtime_error("waited in vain for " + std::string(name));
+            if (the_clock.now() - start > 20s)
+                throw std::runtime_error("waited in vain for " + std::string(name) + " while the page says\n" + words_);
             Call call = calls.pop();
             ++calls_[call.name];
             if (call.name == name) return call;
@@ -67,8 +68,8 @@ protected:
     // Until the page says this, and not that.
     std::string words_with(std::string_view wanted, std::string_view unwanted = "\n\n\n\n") {
         for (;;) {
-            std::string words = *answer("words").as_text();
-            if (words.contains(wanted) && !words.contains(unwanted)) return words;
+            words_ = *answer("words").as_text();
+            if (words_.contains(wanted) && !words_.contains(unwanted)) return words_;
         }
     }
     void press(const char* control) { emit("press", control); }
@@ -84,12 +85,14 @@ protected:
         {"app_update_current_state", Json::Object{{"status", "none"}}},
         {"claude_import_scan", Json::Object{{"sessions", 0}}},
         {"claude_install_check", Json::Object{{"installed", true}}},
-        {"agent_account_status", Json::Object{{"account", nullptr}, {"coreRuntime", "claude"}}}};
+        {"agent_account_status",
+         Json::Object{{"account", nullptr}, {"coreRuntime", "claude"}, {"usingApiKey", false}}}};
     std::map<std::string, int, std::less<>> calls_;  // how many came
 
 private:
     const common::Result<std::unique_ptr<app::UiServer>> pages_ = app::UiServer::start(the_clock, 0);
     std::vector<std::pair<std::string, shell::ChannelHandle>> listeners_;
+    std::string words_;  // that the page said last
 };
 
 const Json running = Json::Object{{"core_running", true}, {"core_kind", "bundled"}, {"core_runtime", "claude"}};
@@ -145,7 +148,9 @@ TEST_F(OwnPage, SaysNothingUntrueOfTheAgent) {
     } const cases[] = {
         {"gateway_state", "connected", "Your agent is running", "Messages"},  // perhaps to nobody
         {"gateway_state", "reconnecting", "Messages\nreconnecting", "Sign in"},
-        {"claude_authed", false, "unless it has an API key", "Signed in"},
+        {"claude_authed", false, "Claude Code is signed out, so", "Signed in"},
+        {"model_alias", "sonnet", "Claude Code, sonnet\n", "from"},
+        {"model_pending", true, "Claude Code, sonnet from the next start", "Signed in"},
         {"core_kind", "external", "Your agent is running", "signed out"},
     };
     Json::Object status = *running.as_object();
@@ -155,8 +160,53 @@ TEST_F(OwnPage, SaysNothingUntrueOfTheAgent) {
     for (const auto& [name, value, said, not_said] : cases) {
         status.set(name, value);
         answers_["console_status"] = status;
-        emit("core-recovered");
+        emit("core-changed");
         words_with(said, not_said);
+    }
+}
+
+TEST_F(OwnPage, KnowsOfAKeyWhereNobodyIsSignedIn) {
+    Json::Object status = *running.as_object();
+    status.set("claude_authed", false);
+    answers_["console_status"] = status;
+    answers_["get_core_runtime"] = "claude";
+    answers_["claude_install_check"] = Json::Object{{"installed", true}, {"version", "2.1"}};
+    answers_["claude_auth_check"] = Json::Object{{"authed", false}};
+    answers_["get_feedback_prefs"] = Json::Object{{"workspaceReady", false}};
+    answers_["agent_account_status"] =
+        Json::Object{{"account", nullptr}, {"coreRuntime", "claude"}, {"usingApiKey", true}};
+    answers_["diagnostics_report"] = Json::Object{{"core", Json::Object{{"runtime", "claude"}, {"present", true}}},
+                                                  {"auth", Json::Object{{"authed", false}, {"account", nullptr}}}};
+    answers_["refresh_usage_snapshot"] = Json::Object{
+        {"fetched_at", "2026-01-01T10:00:01Z"},
+        {"providers",
+         Json::Array{Json::Object{{"provider", "claude"}, {"status", "not_logged_in"}, {"windows", Json::Array()}}}}};
+    open_page();
+    words_with("Signed in with\nan API key", "Sign in\n");
+    emit("key", Json::Object{{"key", ","}, {"ctrlKey", true}});
+    words_with("2.1 · with an API key");
+    const std::pair<const char*, const char*> cases[] = {
+        {"Accounts", "Your own key"}, {"Usage", "works with an API key."}, {"Health", "Works with an API key"}};
+    for (const auto& [place, said] : cases) {
+        press(place);
+        words_with(said, "Sign in\n");
+    }
+}
+
+TEST_F(OwnPage, TellsInAPersonsWordsWhatWentWrong) {
+    answers_["console_status"] = running;
+    open_page("/#/connections");
+    const std::pair<const char*, const char*> cases[] = {
+        {"not a homeserver name: böse adresse !!", "That is no chat server's name."},
+        {"HANDOFF_NO_REQUEST: the browser sent no code in time; choose Add again", "Add the server again."},
+        {"request failed: Could not resolve host: a.example", "This computer seems to be offline."},
+        {"the cat sat on the keys", "The cat sat on the keys."},
+    };
+    words_with("Chat server");
+    for (const auto& [text, said] : cases) {
+        type("Chat server", "a.example");
+        take("connect_code_handoff").answer(common::fail(text));
+        words_with(said);
     }
 }
 
@@ -164,13 +214,12 @@ TEST_F(OwnPage, SetsUpAnAgentAndSaysSo) {
     answers_["console_status"] = Json::Object{{"core_running", false}, {"core_runtime", "claude"}};
     answers_["claude_install_check"] = Json::Object{{"installed", false}};
     open_page();
-    words_with("Looking for your agent");
-    emit("wait", 6000);
     words_with("Set up your agent");
     press("Codex");
     press("Set it up");
     EXPECT_EQ(answer("set_core_runtime")["runtime"], Json("codex"));
     answers_["get_core_runtime"] = "codex";
+    answers_["console_status"] = Json::Object{{"core_running", false}, {"core_runtime", "codex"}};
 
     const auto take_installation = [&] {
         Call install = take("claude_install_start");
@@ -183,13 +232,14 @@ TEST_F(OwnPage, SetsUpAnAgentAndSaysSo) {
     take_installation();
     emit("claude-install-exit", Json::Object{{"ok", false}, {"code", 6}, {"reason", "no-curl"}});
     words_with("Install the package nodejs on this computer first.");
+    emit("key", Json::Object{{"key", "Escape"}});
+    words_with("Codex is not installed\nInstall the package nodejs");  // also beside the agent
     press("Try again");
     take_installation();
+    answers_["claude_install_check"] = Json::Object{{"installed", true}};
     emit("claude-install-exit", Json::Object{{"ok", true}, {"code", 0}, {"reason", nullptr}});
     answer("retry_engine_start");
-    answers_["console_status"] = Json::Object{{"core_running", false}, {"core_runtime", "codex"}};
-    for (std::string words; !words.contains("Installing Codex"); words = words_with(""))
-        EXPECT_FALSE(words.contains("starting")) << words;
+    words_with("Your agent is starting");
 }
 
 TEST_F(OwnPage, AsksBeforeItEndsAConversation) {
@@ -225,7 +275,7 @@ TEST_F(OwnPage, KeepsItsSettingsUsableWhateverTheProgramDoes) {
     press("This program");
     const Call never_answered = take("plugin:app|version");
     take("logs_info").answer(common::fail("the log is on fire"));
-    words_with("the log is on fire");
+    words_with("The log is on fire.");
     answers_["logs_info"] = Json::Object{{"file", "/there/host.log"}};
     press("Try again");
     words_with("/there/host.log", "on fire");
@@ -243,7 +293,7 @@ TEST_F(OwnPage, KeepsItsSettingsUsableWhateverTheProgramDoes) {
         change.answer(outcome);
     };
     change_to_codex({{"status", "failed"}, {"error", "Codex is out of stock"}});
-    words_with("Codex is out of stock");
+    words_with("Codex is out of stock.");
     change_to_codex({{"status", "needs_sign_in"}});
     words_with("Codex is signed out");
     press("Sign in");
@@ -280,7 +330,7 @@ TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
         emit("core-login-result", result);
         answer("core_login_end");
         if (is_first) {
-            words_with("The sign-in didn't finish: the cat sat on the keys.");
+            words_with("The sign-in didn't finish. The cat sat on the keys.");
             emit("key", Json::Object{{"key", "Escape"}});
         }
     }
@@ -377,7 +427,8 @@ TEST_F(OwnPage, SaysHowOldAFigureIsOrWhyItIsMissing) {
     } cases[] = {
         {{{"status", "token_expired"}}, "Come back once your agent has worked"},
         {{{"status", "throttled"}}, "wants a pause before it tells more. These figures are older."},
-        {{{"status", "error"}, {"error", "usage: timed out"}}, "did not answer in time. These figures are older."},
+        {{{"status", "error"}, {"error", "usage: timed out"}, {"as_of", "2026-01-01T09:00:00Z"}},
+         "did not answer in time. These figures were told on 1 January at "},
         {{{"status", "error"}, {"error", "usage: http 500"}}, "gave no figures. These figures are older."},
         {{{"status", "ok"}, {"source", "proxy"}, {"as_of", "2026-01-01T09:00:00Z"}},
          "Your agent heard this on 1 January"},
@@ -415,7 +466,7 @@ TEST_F(OwnPage, ConnectsTheAgentAndMovesItBetweenServers) {
               Json(Json::Object{{"envLine", "https://three.example|t"}, {"homeserver", "https://three.example"}}));
     EXPECT_EQ(answer("note_active_homeserver", "active homeserver unchanged")["homeserver"],
               Json("https://three.example"));
-    words_with("gateway restart failed (exit 1)", "Your agent has joined");
+    words_with("It is saved.", "Your agent has joined");
     type("Connect code", "https://three.example|t");
     answer("write_connect_env", "connected — token saved, gateway restarting");
     answer("note_active_homeserver", "active homeserver unchanged");
@@ -432,7 +483,7 @@ TEST_F(OwnPage, ConnectsTheAgentAndMovesItBetweenServers) {
     words_with("You run it yourself. It is on two.example now.");
     press("Connect");
     take("core_connect_accept").answer(common::fail("your agent did not answer"));
-    words_with("your agent did not answer");
+    words_with("Your agent did not answer.");
     press("Answer");
     words_with("Not now");
     press("Not now");

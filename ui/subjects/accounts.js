@@ -1,13 +1,11 @@
 import { describeTime, names } from "../agent_state.js";
 import { ask, button, group, h, note, row, when } from "../elements.js";
 import { install } from "../install.js";
-import { closeSignIn, finishSignIn, openTerminal, signIn, signingIn } from "../sign_in.js";
-
-const core = { agentId: "@core:localhost", runtime: "kestrel" }; // there is one core, whatever the id
+import { askAccount, closeSignIn, core, finishSignIn, openTerminal, signIn, signingIn } from "../sign_in.js";
 
 export const asks = {
   agent: () => wyf.invoke("console_status"),
-  account: () => wyf.invoke("agent_account_status", core),
+  account: askAccount,
   saved: () => wyf.invoke("agent_account_saved", core),
   tool: async () => wyf.invoke("claude_install_check", { runtime: (await wyf.invoke("get_core_runtime")) ?? "claude" }),
 };
@@ -79,6 +77,8 @@ function showOthers({ usingApiKey, account, coreRuntime: runtime }, saved, tool)
     return row(`${names[runtime]} is not installed yet`, {
       actions: [button("Install", () => void install(runtime), { main: true })],
     });
+  // One from its environment counts before any account.
+  if (usingApiKey && runtime === "claude") return row("Your own key", { text: "Your agent uses it." });
   const isSaved = saved?.some(({ current }) => current);
   return [
     isSignedIn && !isSaved && row(account ?? "Your own key", { text: "Your agent uses it." }),

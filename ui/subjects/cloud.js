@@ -1,4 +1,5 @@
 import { button, group, h, row, when } from "../elements.js";
+import { explain } from "../problems.js";
 
 export const asks = { account: () => wyf.invoke("cloud_session_status") };
 
@@ -13,7 +14,7 @@ function signIn() {
   const end = (reason) => {
     if (newest !== mine) return;
     newest = undefined;
-    problem = reason && String(reason);
+    problem = reason && explain(reason);
     document.dispatchEvent(new CustomEvent("acted", { detail: {} }));
   };
   mine.then(() => end(), end);

@@ -1,7 +1,7 @@
 import { names } from "../agent_state.js";
 import { button, group, h, row } from "../elements.js";
 import { finishInstallation, install, installing, openTerminal, stopInstallation } from "../install.js";
-import { signIn } from "../sign_in.js";
+import { askAccount, signIn } from "../sign_in.js";
 
 const runtimes = Object.keys(names);
 
@@ -11,6 +11,7 @@ const askEach = (command) =>
 
 export const asks = {
   current: () => wyf.invoke("get_core_runtime"),
+  agent: askAccount,
   ...Object.fromEntries([...askEach("claude_install_check"), ...askEach("claude_auth_check")]),
 };
 
@@ -29,6 +30,13 @@ const showInstallation = (runtime) =>
 
 const numberOf = (version) => version.match(/\d+(\.\d+)+/)?.[0] ?? version; // "codex-cli 0.167.2"
 
+// A key is the agent's, and its coding assistant doesn't tell of it.
+function describeAccount(known, agent) {
+  if (known?.authed !== false) return known?.account ?? (known?.authed && "signed in");
+  if (agent?.usingApiKey) return "with an API key";
+  return agent && "signed out";
+}
+
 // What is so, and the one thing to do next.
 function describe(runtime, tool, account, isCurrent) {
   const step = (label, action) => [button(label, action, { main: isCurrent })];
@@ -37,15 +45,13 @@ function describe(runtime, tool, account, isCurrent) {
   if (!tool) return { text: "Looking…" };
   if (!tool.installed) return { text: "Not installed", actions: setUp("Install") };
   if (!tool.version) return { text: "Installed, but it does not start", actions: setUp("Repair") };
-  const isSignedOut = account?.authed === false;
-  const words = isSignedOut ? "signed out" : (account?.account ?? (account?.authed && "signed in"));
   return {
-    text: [numberOf(tool.version), words].filter(Boolean).join(" · "),
-    actions: isSignedOut ? step("Sign in", () => void signIn(runtime)) : [],
+    text: [numberOf(tool.version), account].filter(Boolean).join(" · "),
+    actions: account === "signed out" ? step("Sign in", () => void signIn(runtime)) : [],
   };
 }
 
-export const show = ({ current, ...facts }) =>
+export const show = ({ current, agent, ...facts }) =>
   group(
     "Coding tools",
     runtimes.map((runtime) => {
@@ -53,10 +59,12 @@ export const show = ({ current, ...facts }) =>
       const [tool, account] = ["claude_install_check", "claude_auth_check"].map(
         (command) => facts[`${command} ${runtime}`].value,
       );
+      const isAgents = runtime === (agent.value?.coreRuntime ?? runtime); // else it has no key
+      const words = describeAccount(account, isAgents ? agent.value : {});
       const problem = installing.failed === runtime && installing.problem;
       return row(
         names[runtime],
-        describe(runtime, tool, account, runtime === current.value),
+        describe(runtime, tool, words, runtime === current.value),
         problem && h("p", { class: "wide problem", role: "alert" }, problem),
       );
     }),

@@ -1,9 +1,10 @@
 import { names } from "../agent_state.js";
 import { button, group, note, onOff, row, when } from "../elements.js";
+import { askAccount } from "../sign_in.js";
 
 const look = () => wyf.invoke("diagnostics_report", { journeyId: "", stage: "core" });
 
-export const asks = { report: look, choices: () => wyf.invoke("get_feedback_prefs") };
+export const asks = { report: look, choices: () => wyf.invoke("get_feedback_prefs"), account: askAccount };
 
 // What each part of the report is about. One that did not answer in time is missing there.
 const parts = {
@@ -25,10 +26,11 @@ const parts = {
   log_slice: "the log",
 };
 
-function describeAssistant({ core, auth }) {
+function describeAssistant({ core, auth, account }) {
   if (core?.present === false) return "Not installed";
   if (!auth) return undefined;
   if (auth.authed === null) return "Does not say whether it is signed in";
+  if (!auth.authed && account?.usingApiKey) return "Works with an API key";
   if (!auth.authed) return "Signed out";
   return auth.account?.startsWith("@") ? `Signed in as …${auth.account}` : "Signed in";
 }
@@ -50,8 +52,8 @@ const fact = (title, part, describe) => {
   return text && row(title, { text });
 };
 
-const showAgent = ({ core, auth, supervisor, install_lock: lock }) => [
-  fact(names[core?.runtime] ?? "Coding assistant", { core, auth }, describeAssistant),
+const showAgent = ({ core, auth, supervisor, install_lock: lock }, account) => [
+  fact(names[core?.runtime] ?? "Coding assistant", { core, auth, account }, describeAssistant),
   fact("Services", supervisor, ({ supervisorAlive }) => (supervisorAlive ? "Running" : "Not running")),
   fact("Installation", lock, describeInstallation),
 ];
@@ -80,8 +82,11 @@ const showLogChoice = ({ autoReport, sendLogs, workspaceReady }) =>
       )
     : row("Parts of the log", { text: "They can go along once your agent is set up." });
 
-export const show = ({ report, choices }) => [
-  group("Your agent", when(report, showAgent)),
+export const show = ({ report, choices, account }) => [
+  group(
+    "Your agent",
+    when(report, (report) => showAgent(report, account.value)),
+  ),
   group("This computer", when(report, showComputer)),
   group(
     "For whoever helps you",

@@ -50,6 +50,6 @@ export const show = ({ history, reading }) =>
           working,
         });
       },
-      "You have not worked with Claude Code on this computer.",
+      "You have not worked with Claude Code outside Tessel on this computer.",
     ),
   );

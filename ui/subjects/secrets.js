@@ -1,6 +1,8 @@
 import { ask, button, group, row } from "../elements.js";
 
-export const asks = { secrets: () => wyf.invoke("vault_list") };
+const ownKeys = /^(WYF_CLOUD_|SIGNAL_HOST_)/; // the program's, which signs in and out with them
+
+export const asks = { secrets: async () => (await wyf.invoke("vault_list")).filter((key) => !ownKeys.test(key)) };
 
 async function forget(key) {
   const text = "Whatever needs it must get it again. Nobody can bring it back.";

@@ -1,6 +1,7 @@
 import { describeTime, names } from "../agent_state.js";
 import { bar, button, group, note, row, when } from "../elements.js";
-import { signIn } from "../sign_in.js";
+import { install } from "../install.js";
+import { askAccount, signIn } from "../sign_in.js";
 
 let usage; // the latest that is known
 let asked; // once the program has been asked to keep it up to date
@@ -15,11 +16,16 @@ function keep(told) {
 const look = () => wyf.invoke("refresh_usage_snapshot").then(keep);
 const recall = () => wyf.invoke("read_usage_snapshot").then((told) => keep(told) ?? asked);
 
+const isInstalled = async (runtime) => (await wyf.invoke("claude_install_check", { runtime })).installed;
+
 export const asks = {
   async usage() {
     asked ??= look();
     return usage ?? Promise.race([recall(), asked]);
   },
+  claude: () => isInstalled("claude"),
+  codex: () => isInstalled("codex"),
+  account: askAccount,
 };
 
 export const events = {
@@ -68,25 +74,34 @@ function describeAge({ status, source, error, as_of: time, windows }, fetched) {
     throttled: "Its provider wants a pause before it tells more.",
     error: problems[error] ?? "Its provider gave no figures.",
   }[status];
-  return windows.length ? `${reason} These figures are older.` : reason;
+  if (!windows.length) return reason;
+  return `${reason} These figures ${time ? `were told ${describe(time)}` : "are older"}.`;
 }
 
-const showProvider = (told, fetched) =>
+function showSignedOut(runtime, { account: { value: account }, [runtime]: { value: isInstalled } }) {
+  if (account?.usingApiKey && account.coreRuntime === runtime)
+    return note("Your agent works with an API key. Its provider tells what that has used.");
+  if (isInstalled === false) return row("Not installed", { actions: [button("Install", () => void install(runtime))] });
+  return row("Signed out", { actions: [button("Sign in", () => void signIn(runtime))] });
+}
+
+const showProvider = (told, fetched, facts) =>
   group(
     names[told.provider],
     told.windows.map(showWindow),
-    told.status === "not_logged_in"
-      ? row("Signed out", { actions: [button("Sign in", () => void signIn(told.provider))] })
-      : note(describeAge(told, fetched)),
+    told.status === "not_logged_in" ? showSignedOut(told.provider, facts) : note(describeAge(told, fetched)),
   );
 
 const lookNow = row("Tessel asks every five minutes", {
   actions: [button("Ask now", () => look().then(() => {}))],
 });
 
-export const show = ({ usage }) =>
+export const show = ({ usage, ...facts }) =>
   usage.value
-    ? [usage.value.providers.map((told) => showProvider(told, usage.value.fetched_at)), group("Newer figures", lookNow)]
+    ? [
+        usage.value.providers.map((told) => showProvider(told, usage.value.fetched_at, facts)),
+        group("Newer figures", lookNow),
+      ]
     : group(
         "Your agent",
         when(usage, () => []),

@@ -1,0 +1,92 @@
+// What went wrong, in the words of whoever sits before it: what is so, and what to do next. The program's own texts are
+// made for its log and for other programs, so the first words of one lead to its sentence here.
+
+const offline = "This computer seems to be offline. Try again once it is connected.";
+const damaged = "Tessel is damaged. Install it anew.";
+const busy = "Your agent is being restarted already. Try again in a minute.";
+const noFolder = "Your agent's folder can't be found. Restart Tessel, then try again.";
+const noAnswer = "Your agent did not answer. Make sure that it runs, then try again.";
+const unsure = "The cloud's answer can't be used. Try again later.";
+const noServerName = "That is no chat server's name. One looks like chat.example.org.";
+const noPasswords = "This computer's store of passwords";
+
+const sentences = [
+  // The network, wherever it comes up
+  [/could not resolve host|couldn't resolve host|ENOTFOUND|EAI_AGAIN|network is unreachable/i, offline],
+  [
+    /ECONNREFUSED|failed to connect|couldn't connect|could not connect/i,
+    "The other side can't be reached. Try again later.",
+  ],
+
+  // Chat servers
+  [/^not a homeserver name|^invalid homeserver|^empty homeserver|^homeserver /, noServerName],
+  [/^value for '.*' rejected/, "That is no key: it has no blanks, quotes or accents. Copy it anew."],
+  [/^HANDOFF_/, "Your browser sent no answer in time. Add the server again."],
+  [/^the code that came back|^this code is for/, "Your browser answered for another server. Add this one again."],
+  [/^another chat server was chosen/, "Another chat server was chosen meanwhile."],
+  [/^your agent runs outside the app|^your agent's workspace|^could not resolve the core workspace/, noFolder],
+  [/^(not connected: )?your agent( on this computer)? did not answer at/, noAnswer],
+  [/^nothing is waiting to connect/, "This offer is over. Add the server again."],
+  [/^token saved|^gateway restart|^lane .* kept, but/, "It is saved. Your agent connects with its next start."],
+
+  // The cloud
+  [/^sign-in timed out/, "You did not sign in in time. Try again."],
+  [/^could not open browser|did not open a browser/, "No browser opened. Choose one in your desktop's settings."],
+  [/^cloud returned 5/, "The cloud has a problem of its own. Try again later."],
+  [/^cloud returned|^unexpected (redeem|mint) response|^challenge mismatch|^redeem response/, unsure],
+
+  // The coding assistants
+  [/^install stopped|^install (exited 3|timed out)/, "The download failed. Make sure that this computer is online."],
+  [
+    /^could not install (Claude Code|Codex): .*/,
+    (_, name) => `${name} could not be installed. Make sure that this computer is online.`,
+  ],
+  [
+    /^missing-(claude|codex) — /,
+    "Your agent's coding assistant could not be installed. Make sure that this computer is online.",
+  ],
+  [/^an install is already/, "Something is being installed already. Try again when it is done."],
+  [/^a login is already/, "A sign-in is open already. Finish that one first."],
+  [/^could not resolve the core's/, noFolder],
+  [/^a runtime switch is already/, "Your agent is changing its coding assistant already. Give it a minute."],
+  [/^the core runs from your own/, "You run your agent yourself, so its own settings say that."],
+
+  // The agent
+  [
+    /^Saved\. The core (?:switches to|is not running now; it starts on) (\S+) /,
+    (_, model) => `Your agent works with ${model} from its next start.`,
+  ],
+  [/^Another restart of the agent|^another restart/, busy],
+  [/^a live core already runs/, "Another agent is running, which was started outside Tessel. End that one first."],
+  [
+    /^restart exceeded|^console_status probe/,
+    "Your agent takes too long to answer. Restart the computer if that goes on.",
+  ],
+  [
+    /^no scripts\/kestrel-config\.sh|^not a directory/,
+    "There is no engine in that folder. Choose the one that holds its folder “scripts”.",
+  ],
+  [/is the app's own bundled engine/, "That is Tessel's own engine, which your agent uses without being told."],
+
+  // This computer and this program
+  [/store of passwords is locked/, `${noPasswords} is locked. Unlock it, then try again.`],
+  [/store of passwords/, `${noPasswords} does not answer. Log in to your desktop anew, then try again.`],
+  [/No space left on device/, "The disk is full. Make room, then try again."],
+  [/not bundled|not resolvable|not found \(bundled/, damaged],
+  [/^no update is pending/, "There is no newer version any more."],
+  [/^the program is (ending|quitting)|^Tessel is quitting/, "Tessel is quitting."],
+];
+
+const finish = (text) => text.charAt(0).toUpperCase() + text.slice(1) + (/[.!?…:]$/.test(text) ? "" : ".");
+
+// What is not known here is at least a sentence.
+export function explain(problem) {
+  const text = String(problem)
+    .replace(/^Error: /, "")
+    .trim();
+  for (const [beginning, sentence] of sentences) {
+    const found = beginning.exec(text);
+    if (found) return typeof sentence === "string" ? sentence : sentence(...found);
+  }
+  return finish(text);
+}
