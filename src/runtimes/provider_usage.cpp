@@ -23,7 +23,7 @@ std::string describe(common::ErrorKind kind) {
 }  // namespace
 
 struct UsageFetcher::Question {
-    const std::string& key;
+    std::string key;
     const std::string& host;
     std::string path;
     const common::Secret& token;
@@ -62,15 +62,15 @@ std::optional<Json> UsageFetcher::ask(const Question& question, ProviderUsage& u
 }
 
 ProviderUsage UsageFetcher::fetch_claude_usage(const common::Result<std::optional<ClaudeCredential>>& credential,
-                                               Json::Array previous, const std::string& key, std::stop_token stop) {
+                                               const std::string& key, std::stop_token stop) {
     if (credential && !*credential) return {.provider = "claude", .status = "not_logged_in"};
-    ProviderUsage usage{.provider = "claude", .windows = std::move(previous)};
+    ProviderUsage usage{.provider = "claude"};
     if (!credential) {
         usage.error = credential.error().text;
     } else if ((*credential)->expires_at <= common::unix_ms(host_.clock.real_time())) {
         usage.status = "token_expired";
     } else {
-        const Question question{.key = key,
+        const Question question{.key = key + " " + (*credential)->account,
                                 .host = hosts_.claude,
                                 .path = "/api/oauth/usage",
                                 .token = (*credential)->access_token,
@@ -80,11 +80,11 @@ ProviderUsage UsageFetcher::fetch_claude_usage(const common::Result<std::optiona
     return usage;
 }
 
-ProviderUsage UsageFetcher::fetch_codex_usage(const std::optional<CodexCredential>& credential, Json::Array previous,
-                                              const std::string& key, std::stop_token stop) {
+ProviderUsage UsageFetcher::fetch_codex_usage(const std::optional<CodexCredential>& credential, const std::string& key,
+                                              std::stop_token stop) {
     if (!credential) return {.provider = "codex", .status = "not_logged_in"};
-    ProviderUsage usage{.provider = "codex", .windows = std::move(previous)};
-    const Question question{.key = key,
+    ProviderUsage usage{.provider = "codex"};
+    const Question question{.key = key + " " + credential->account_id,
                             .host = hosts_.codex,
                             .path = "/backend-api/wham/usage",
                             .token = credential->access_token,

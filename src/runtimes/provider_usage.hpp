@@ -1,8 +1,8 @@
 #pragma once
 // Asks the providers of the coding CLIs how much of a subscription is used, with the sign-in that a CLI has saved.
-// Whatever happens, the answer is one entry: it has the current windows, or says why there are none and keeps those
-// given along. A provider that wants a pause gets a quarter of an hour. Any thread may call; a question takes 10 s at
-// most, one about Antigravity three times that.
+// Whatever happens, the answer is one entry: it has the current windows, or says why there are none. A provider that
+// wants a pause gets a quarter of an hour. Any thread may call; a question takes 10 s at most, one about Antigravity
+// three times that.
 
 #include <map>
 #include <mutex>
@@ -18,8 +18,9 @@
 namespace runtimes {
 
 struct ProviderUsage {
+    std::optional<std::string> account = {};  // whose the windows are, where they are kept
     std::optional<std::string> account_label = {};
-    std::optional<std::string> as_of = {};  // when the windows were true, if they don't come from the provider
+    std::optional<std::string> as_of = {};  // when the windows were true, if they don't come from this answer
     std::optional<std::string> error = {};
     std::string provider;                    // "claude", "codex" or "antigravity"
     std::optional<std::string> source = {};  // "proxy": the engine has heard of them
@@ -29,7 +30,8 @@ struct ProviderUsage {
 
     static constexpr auto members() {
         return common::members(
-            "ProviderUsage", common::omitted("account_label", &ProviderUsage::account_label),
+            "ProviderUsage", common::omitted("account", &ProviderUsage::account),
+            common::omitted("account_label", &ProviderUsage::account_label),
             common::omitted("as_of", &ProviderUsage::as_of), common::omitted("error", &ProviderUsage::error),
             common::member("provider", &ProviderUsage::provider), common::omitted("source", &ProviderUsage::source),
             common::member("status", &ProviderUsage::status), common::member("windows", &ProviderUsage::windows));
@@ -53,11 +55,11 @@ class UsageFetcher {
 public:
     UsageFetcher(platform::Host& host, const state::UsageHosts& hosts) : host_(host), hosts_(hosts) {}
 
-    // The key names who is asked for: a pause that a provider wants holds only for that one.
+    // The key names who is asked for: a pause that a provider wants holds only for that one, and his account.
     ProviderUsage fetch_claude_usage(const common::Result<std::optional<ClaudeCredential>>& credential,
-                                     common::Json::Array previous, const std::string& key, std::stop_token stop);
-    ProviderUsage fetch_codex_usage(const std::optional<CodexCredential>& credential, common::Json::Array previous,
-                                    const std::string& key, std::stop_token stop);
+                                     const std::string& key, std::stop_token stop);
+    ProviderUsage fetch_codex_usage(const std::optional<CodexCredential>& credential, const std::string& key,
+                                    std::stop_token stop);
     ProviderUsage fetch_antigravity_usage(const common::Result<std::optional<GeminiToken>>& credential,
                                           const std::string& key, std::stop_token stop);
 

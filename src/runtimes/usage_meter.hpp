@@ -28,7 +28,8 @@ public:
 
     UsageMeter(engine::Engine& engine, Antigravity antigravity);
 
-    // Asks the providers of the core's CLIs, and from then on every five minutes. Fails only when the program quits.
+    // Asks the providers of the core's CLIs, and from then on every five minutes and after a change of account. Fails
+    // only when the program quits.
     common::Result<UsageSnapshot> collect_usage_snapshot(std::stop_token stop);
     // What is known without asking: the file as it is, null when there is none.
     common::Json load_usage_snapshot(std::stop_token stop);
@@ -40,8 +41,11 @@ public:
 
 private:
     common::Result<UsageSnapshot> write_usage_snapshot(std::stop_token stop);
-    ProviderUsage read_claude_usage(common::Json::Array previous, std::stop_token stop);
-    ProviderUsage read_codex_usage(common::Json::Array previous, std::stop_token stop);
+    ProviderUsage read_claude_usage(std::stop_token stop);
+    ProviderUsage read_codex_usage(std::stop_token stop);
+    common::Result<std::optional<ClaudeCredential>> claude_sign_in();
+    std::optional<CodexCredential> codex_sign_in();
+    bool has_other_account();
     std::optional<ProviderUsage> read_quota_state();
     bool shows_samples() const;
     UsageSnapshot make_sample(uint64_t variant, int extra, common::Duration age = {}) const;
@@ -51,7 +55,7 @@ private:
     engine::Engine& engine_;
     const Antigravity antigravity_;
     UsageFetcher fetcher_;
-    std::mutex writing_;  // what was fetched last is also written and told last
+    std::mutex writing_;  // held from reading what is known to telling what is new
     std::atomic<bool> refresh_loop_started_ = false;
     std::atomic<uint64_t> sample_counter_ = 0;
 };

@@ -40,7 +40,9 @@ Result<std::optional<ClaudeCredential>> read_claude_credentials(const std::vecto
         const std::string* token = sign_in["accessToken"].as_text();
         const auto expires_at = sign_in["expiresAt"].as_integer();
         if (!token || !expires_at) return fail("credential parse");
-        return std::optional(ClaudeCredential{Secret(*token), *expires_at});
+        const Json account = platform::read_json(file.parent_path() / ".claude.json")["oauthAccount"];
+        return std::optional(ClaudeCredential{Secret(*token), *expires_at,
+                                              account["accountUuid"].text_or(account["emailAddress"].text_or(""))});
     }
     return std::nullopt;
 }

@@ -16,7 +16,8 @@ namespace runtimes {
 
 struct ClaudeCredential {
     common::Secret access_token;
-    int64_t expires_at;  // in milliseconds since 1970
+    int64_t expires_at;        // in milliseconds since 1970
+    std::string account = {};  // its id, which stays when the token is renewed; empty when Claude Code names none
 };
 struct CodexCredential {
     common::Secret access_token;

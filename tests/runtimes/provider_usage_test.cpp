@@ -17,11 +17,11 @@ protected:
         cloud.answers(answers_);
     }
     std::string claude(const common::Result<std::optional<ClaudeCredential>>& credential) {
-        return common::write_json(common::encode(fetcher.fetch_claude_usage(credential, {"old"}, "claude", {})));
+        return common::write_json(common::encode(fetcher.fetch_claude_usage(credential, "claude", {})));
     }
     std::string codex(const std::string& key) {
         return common::write_json(
-            common::encode(fetcher.fetch_codex_usage(CodexCredential{Secret("T"), "A"}, {"old"}, key, {})));
+            common::encode(fetcher.fetch_codex_usage(CodexCredential{Secret("T"), "A"}, key, {})));
     }
     std::string antigravity(const common::Result<std::optional<GeminiToken>>& credential) {
         return common::write_json(common::encode(fetcher.fetch_antigravity_usage(credential, "agent", {})));
@@ -42,11 +42,11 @@ TEST_F(ProviderUsageTest, SaysWhyThereAreNoNewFigures) {
         std::string entry;
     } cases[] = {
         {200, "{}", R"({"provider":"codex","status":"ok","windows":[]})"},
-        {200, "{", R"({"error":"usage: bad JSON","provider":"codex","status":"error","windows":["old"]})"},
-        {204, "", R"({"error":"usage: http 204","provider":"codex","status":"error","windows":["old"]})"},
-        {401, "", R"({"provider":"codex","status":"token_expired","windows":["old"]})"},
-        {403, "", R"({"provider":"codex","status":"token_expired","windows":["old"]})"},
-        {429, "", R"({"provider":"codex","status":"throttled","windows":["old"]})"},
+        {200, "{", R"({"error":"usage: bad JSON","provider":"codex","status":"error","windows":[]})"},
+        {204, "", R"({"error":"usage: http 204","provider":"codex","status":"error","windows":[]})"},
+        {401, "", R"({"provider":"codex","status":"token_expired","windows":[]})"},
+        {403, "", R"({"provider":"codex","status":"token_expired","windows":[]})"},
+        {429, "", R"({"provider":"codex","status":"throttled","windows":[]})"},
     };
     for (const auto& [status, body, entry] : cases) {
         answer("GET /backend-api/wham/usage", status, body);
@@ -57,14 +57,14 @@ TEST_F(ProviderUsageTest, SaysWhyThereAreNoNewFigures) {
     cloud.requests();
     EXPECT_EQ(claude(std::nullopt), R"({"provider":"claude","status":"not_logged_in","windows":[]})");
     EXPECT_EQ(claude(common::fail("credential parse")),
-              R"({"error":"credential parse","provider":"claude","status":"error","windows":["old"]})");
+              R"({"error":"credential parse","provider":"claude","status":"error","windows":[]})");
     EXPECT_EQ(claude(ClaudeCredential{Secret("T"), now}),
-              R"({"provider":"claude","status":"token_expired","windows":["old"]})");
+              R"({"provider":"claude","status":"token_expired","windows":[]})");
     EXPECT_TRUE(cloud.requests().empty());
 
     const state::UsageHosts nowhere{.claude = "http://127.0.0.1:1"};
     UsageFetcher offline(host, nowhere);
-    const auto usage = offline.fetch_claude_usage(ClaudeCredential{Secret("T"), now + 60'000}, {}, "claude", {});
+    const auto usage = offline.fetch_claude_usage(ClaudeCredential{Secret("T"), now + 60'000}, "claude", {});
     EXPECT_EQ(usage.error, "usage: could not connect");
     EXPECT_TRUE(usage.is_unreachable);
 }

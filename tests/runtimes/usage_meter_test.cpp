@@ -81,6 +81,51 @@ TEST_F(UsageMeterTest, AsksAgainEveryFiveMinutesUntilTheProgramQuits) {
     EXPECT_EQ(seen_events().size(), events);
 }
 
+TEST_F(UsageMeterTest, KeepsOldFiguresOfTheSameAccountOnlyAndSaysHowOldTheyAre) {
+    const auto sign_in = [&](const char* account, const char* token) {
+        write(folder / "home/claude/.claude.json",
+              std::string(R"({"oauthAccount":{"accountUuid":")") + account + "\"}}");
+        write(folder / "home/claude/.credentials.json",
+              std::string(R"({"claudeAiOauth":{"expiresAt":4102444800000,"accessToken":")") + token + "\"}}");
+    };
+    const auto answer = [&](int status, double delay = 0) {
+        cloud.answers(
+            {{"GET /api/oauth/usage",
+              Json::Object{
+                  {"status", status}, {"delay", delay}, {"body", R"({"limits":[{"kind":"session","percent":42}]})"}}}});
+    };
+    sign_in("ann", "one");
+    answer(200);
+    const auto first = *meter.collect_usage_snapshot({});
+    EXPECT_FALSE(first.providers[0].as_of);
+    sign_in("ann", "two");
+    for (const int status : {429, 200}) {  // it wants a pause, also with the new token
+        host.clock.advance(1min);
+        answer(status);
+        const ProviderUsage usage = claude_usage();
+        EXPECT_EQ(usage.status, "throttled");
+        EXPECT_EQ(usage.windows, first.providers[0].windows);
+        EXPECT_EQ(usage.as_of, first.fetched_at);
+    }
+
+    sign_in("bob", "three");
+    answer(500);
+    EXPECT_EQ(claude_usage().error, "usage: http 500");
+    EXPECT_TRUE(claude_usage().windows.empty());
+    answer(500, 0.5);
+    cloud.requests();
+    auto slow = std::async(std::launch::async, [&] { return claude_usage(); });
+    EXPECT_TRUE(becomes_true([&] { return !cloud.requests().empty(); }));
+    answer(200);
+    EXPECT_EQ(claude_usage().status, "ok");
+    EXPECT_EQ(slow.get().status, "ok");
+
+    sign_in("cem", "four");
+    cloud.requests();
+    engine.core_changed.tell();
+    EXPECT_TRUE(becomes_true([&] { return !cloud.requests().empty(); }));
+}
+
 TEST_F(UsageMeterTest, DoesWithoutADamagedFile) {
     EXPECT_EQ(call(table, "read_usage_snapshot"), "null");
     write(file, "nope");
