@@ -68,7 +68,11 @@ trap 'rm -rf "$lock" "$download"' EXIT
 
 say "downloading $kind $version"
 show_size() { # for whoever watches; npm does not tell how much has come
-    while sleep 1 && kill -0 $$; do printf '\r%s MB ' "$(du -sm "$download/cache" | cut -f 1)"; done 2>/dev/null 8<&-
+    local bytes
+    while sleep 1 && kill -0 $$; do
+        bytes=$(du -sb "$download/cache" | cut -f 1)
+        ((bytes < 1000000)) || printf '\r%s MB ' $((bytes / 1000000))
+    done 2>/dev/null 8<&-
 }
 [[ ! -t 1 ]] || show_size &
 "$node/bin/node" "$node/lib/node_modules/npm/bin/npm-cli.js" pack --silent \
