@@ -77,7 +77,7 @@ function listen() {
             const message = JSON.parse(line);
             if (message.type !== "cloud-session") return;
             signedIn = message.session !== null;
-            console.log(`cloud session: ${signedIn ? "signed in" : "signed out"}`);
+            console.log(signedIn ? "signed in to the cloud" : "not signed in to the cloud");
         } catch {
             console.log("a line on the standard input is no message");
         }
