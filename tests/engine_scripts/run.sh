@@ -81,7 +81,9 @@ dashboard() { # text that its page has soon
     becomes eval "curl -s http://127.0.0.1:$port | grep -q '$1'"
 }
 check "the dashboard tells how the services are" dashboard "<td>Gateway</td><td>running</td>"
-check "… and that the loop runs" dashboard "<p>Running</p>"
+check "… and that there is no loop" dashboard "<p>This agent has none</p>"
+sed -i 's/"loop": false/"loop": true/' "$engine/kestrel/kestrel.config.json"
+check "… or that it runs" dashboard "<p>Running</p>"
 echo 2099-01-01T00:00:00Z >"$state/loop-paused-until.sentinel"
 check "… or is paused" dashboard "<p>Paused</p>"
 

@@ -10,7 +10,7 @@ from datetime import datetime, timezone
 from html import escape
 from http.server import BaseHTTPRequestHandler
 
-from src.kestrel_config import resolve_workspace
+from src.kestrel_config import CHECKOUT, read_object, resolve_workspace
 
 PORT = int(os.environ.get("KESTREL_DASHBOARD_PORT") or 7844)
 FOREVER = 4070908800  # what a pause without an end has as its end
@@ -43,6 +43,8 @@ def list_services():
 
 
 def describe_loop():
+    if read_object(CHECKOUT / "kestrel.config.json").get("loop") is False:
+        return "This agent has none"
     try:
         text = (resolve_workspace() / "state/loop-paused-until.sentinel").read_text().strip()
         end = datetime.strptime(text, "%Y-%m-%dT%H:%M:%SZ").replace(tzinfo=timezone.utc)
