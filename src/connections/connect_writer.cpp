@@ -142,7 +142,8 @@ Result<std::string> ConnectWriter::bring_to_agent(const Lane& lane, const common
                                                   std::stop_token stop) {
     if (runs_outside()) {
         auto outcome = offer_.hand_over(token, place, std::move(stop));
-        return outcome ? outcome : fail("not connected: " + outcome.error().text, outcome.error().kind);
+        if (outcome || outcome.error().kind == common::ErrorKind::already_exists) return outcome;
+        return fail("not connected: " + outcome.error().text, outcome.error().kind);
     }
     using enum engine::GatewayRestartOutcome::Kind;
     const engine::GatewayRestartOutcome restart = agent_.restart_gateway(std::move(stop));

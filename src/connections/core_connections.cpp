@@ -148,7 +148,8 @@ Result<ConnectionOutcome> add_core_connection(engine::Engine& engine, const path
                               .warning = launch_warning(document["launch"])};
     if (place == Place::secondary || outcome.promotion == "already") return outcome;
     const Json::Object* members = connection.as_object();
-    return make_primary(api, std::move(outcome), members && members->find("parked"), std::move(stop));
+    auto made = make_primary(api, std::move(outcome), members && members->find("parked"), std::move(stop));
+    return made ? made : fail(made.error().text, common::ErrorKind::already_exists);  // it was added all the same
 }
 
 std::string describe(const ConnectionOutcome& outcome) {

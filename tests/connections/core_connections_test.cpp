@@ -110,6 +110,7 @@ TEST_F(CoreConnectionsTest, MakesANewConnectionThePrimaryOne) {
         const auto outcome =
             add_core_connection(engine, folder.path(), common::Secret("https://a.org|t"), {}, Place::primary, {});
         EXPECT_EQ(outcome ? describe(*outcome) : outcome.error().text, expected) << connection;
+        EXPECT_TRUE(outcome || outcome.error().kind == common::ErrorKind::already_exists);
     }
 }
 
