@@ -102,21 +102,22 @@ void CoreViewer::run(const Viewer& viewer, std::stop_token program_ends) {
         log("viewer client exited (" +
             (exit->code ? "exit code " + std::to_string(*exit->code) : "signal " + std::to_string(exit->signal)) +
             ") — closing its terminal");
-    {
-        std::scoped_lock lock(mutex_);
-        release(viewer);
-    }
+    std::unique_lock lock(mutex_);
+    const bool was_wanted = release(viewer);
+    lock.unlock();
+    if (was_wanted) engine_.core_changed.tell();  // its session has ended, and perhaps the core with it
     input_.cancel_copy_mode(viewer.socket, viewer.session);
 }
 
-// Does nothing to one that is released already. So there is one event for each viewer, and it comes before there can be
-// another of that session. With the mutex held.
-void CoreViewer::release(const Viewer& viewer) {
+// False, and nothing happens, for one that is released already. So there is one event for each viewer, and it comes
+// before there can be another of that session. With the mutex held.
+bool CoreViewer::release(const Viewer& viewer) {
     const auto found = viewers_.find(viewer.session);
-    if (found == viewers_.end() || found->second.get() != &viewer) return;
+    if (found == viewers_.end() || found->second.get() != &viewer) return false;
     viewer.terminal->end();
     viewers_.erase(found);
     engine_.events.emit("core-terminal-exit", viewer.session);
+    return true;
 }
 
 common::Result<> CoreViewer::detach_core_terminal(std::optional<uint64_t> id, const Session& session) {

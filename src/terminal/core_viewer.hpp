@@ -57,7 +57,7 @@ private:
                                                                       platform::TerminalSize size,
                                                                       shell::ChannelHandle on_output);
     void run(const Viewer& viewer, std::stop_token program_ends);
-    void release(const Viewer& viewer);
+    bool release(const Viewer& viewer);
     void release_all();
 
     engine::Engine& engine_;
