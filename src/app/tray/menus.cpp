@@ -176,11 +176,20 @@ void Menus::add_core_rows(Rows& rows) const {
     const auto control = [this](const std::string& action, const std::string& label) {
         return [=, this](std::stop_token stop) { supervision_.core.run_ctl_script(action, label, std::move(stop)); };
     };
-    rows.add("core-restart", "  Restart Core", [this](std::stop_token stop) {
-        const auto outcome = supervision_.core.request_core_restart("tray", stop);
-        if (!outcome && !stop.stop_requested()) tell("Restart Core", outcome);
-    });
-    rows.add("core-force-restart", "  Force Restart Core (all sessions)", control("restart-all", "Force Restart Core"));
+    // A restart would install a missing coding CLI in silence. The window offers that, and shows how far it has come.
+    const auto once_set_up = [this](Rows::Action restart) {
+        return [this, restart](std::stop_token stop) {
+            const bool is_set_up = engine_.preferences.read_runtime_core_path() ||
+                                   engine_.cli_store.verify_private_cli(engine_.preferences.core_runtime());
+            is_set_up ? restart(std::move(stop)) : actions_.show_window();
+        };
+    };
+    rows.add("core-restart", "  Restart Core", once_set_up([this](std::stop_token stop) {
+                 const auto outcome = supervision_.core.request_core_restart("tray", stop);
+                 if (!outcome && !stop.stop_requested()) tell("Restart Core", outcome);
+             }));
+    rows.add("core-force-restart", "  Force Restart Core (all sessions)",
+             once_set_up(control("restart-all", "Force Restart Core")));
     rows.add("core-stop", "  Stop Core", control("stop", "Stop Core"));
     rows.add("app-restart", "  Restart " + product, actions_.restart);
 }

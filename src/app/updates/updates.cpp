@@ -137,6 +137,8 @@ void Updates::check_for(Menu menu, std::stop_token stop) {
                     .message = "An update check or installation is already in progress.",
                     .buttons = {"OK"}},
                    stop);
+    else if (const State known = state(); menu == Menu::tray && known.stage == State::Stage::ready)
+        offer_restart(known.version, stop);
     else if (menu == Menu::tray && pending())
         install(true, stop);
     else
@@ -239,20 +241,22 @@ void Updates::install(bool for_person, std::stop_token stop) {
             shell_.ask({.kind = shell::Dialog::Kind::error,
                         .title = "Update Failed",
                         .message = "The update could not be installed:\n" + reason +
-                                   "\n\nYou can retry from the menu-bar icon.",
+                                   "\n\nYou can retry from the icon in the tray.",
                         .buttons = {"OK"}},
                        stop);
         return;
     }
     set_pending({});
     set_state({.stage = State::Stage::ready, .version = update.version});
-    if (!for_person) return;
-    const auto answer =
-        shell_.ask({.title = "Update Ready",
-                    .message = "Update v" + update.version + " is installed and ready.\n\nRestart " + product +
-                               " now to apply it, or keep working — it applies on the next launch.",
-                    .buttons = {"Restart Now", "On Next Launch"}},
-                   stop);
+    if (for_person) offer_restart(update.version, std::move(stop));
+}
+
+void Updates::offer_restart(const std::string& version, std::stop_token stop) {
+    const auto answer = shell_.ask({.title = "Update Ready",
+                                    .message = "Update v" + version + " is installed and ready.\n\nRestart " + product +
+                                               " now to apply it, or keep working — it applies on the next launch.",
+                                    .buttons = {"Restart Now", "On Next Launch"}},
+                                   stop);
     if (answer == 0) actions_.relaunch();
 }
 

@@ -61,6 +61,7 @@ private:
     common::Json check_now(std::stop_token stop);
     common::Result<> start_installation();
     void install(bool for_person, std::stop_token stop);
+    void offer_restart(const std::string& version, std::stop_token stop);
     common::Result<> download_and_install(const Update& update, std::stop_token stop);
     common::Result<> download(const Update& update, const std::filesystem::path& file, std::stop_token stop);
     void watch_program(const std::filesystem::path& program, std::stop_token stop);
