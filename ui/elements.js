@@ -39,9 +39,15 @@ class Row extends Component {
 
   // Does one thing at a time; `busy` tells which. What the action returns or throws is a sentence that stands in the row;
   // it returns false when the person said no. Something long is given a function that shows how far it has come, like
-  // `working` below.
+  // `working` below; if it can be cancelled, whatever the person wants next does that.
   async act(busy, action) {
+    const cancel = this.state.working?.cancel;
+    if (cancel) await Promise.all([cancel(), this.running]);
     if (this.state.busy !== undefined) return this.setState({}); // a control may show what was picked just now
+    return (this.running = this.run(busy, action));
+  }
+
+  async run(busy, action) {
     this.setState({ busy, outcome: undefined });
     let outcome;
     try {

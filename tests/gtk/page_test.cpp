@@ -208,6 +208,14 @@ TEST_F(OwnPage, TellsInAPersonsWordsWhatWentWrong) {
         take("connect_code_handoff").answer(common::fail(text));
         words_with(said);
     }
+
+    type("Chat server", "a.example");
+    Call earlier = take("connect_code_handoff");
+    words_with("Your browser is open.");
+    type("Chat server", "b.example");
+    answer("connect_code_handoff_cancel");
+    earlier.answer(common::fail("cancelled"));
+    EXPECT_EQ(answer("connect_code_handoff")["server"], Json("b.example"));
 }
 
 TEST_F(OwnPage, SetsUpAnAgentAndSaysSo) {
