@@ -40,10 +40,17 @@ state::Addresses addresses_of_build() {
     return addresses;
 }
 
+// GTK reads it, too. Whatever this program starts is not what the person has clicked on.
+std::string take_activation(platform::Variables& environment) {
+    const auto other = environment.extract("DESKTOP_STARTUP_ID"), token = environment.extract("XDG_ACTIVATION_TOKEN");
+    return token ? token.mapped() : other ? other.mapped() : "";
+}
+
 common::Result<int> run(const std::string& path, const std::vector<std::string>& arguments) {
     const auto removed_environment = app::clean_inherited_environment();
     platform::ignore_broken_pipes();
     auto environment = platform::Environment::of_process();
+    const std::string activation = take_activation(environment);
     platform::GioDesktop desktop(std::string(app::product_name), environment);
     exempt_own_pages_from_proxy();
     const platform::Variables inherited = environment;  // without what the program tells its children
@@ -53,7 +60,7 @@ common::Result<int> run(const std::string& path, const std::vector<std::string>&
     std::error_code error;  // the folder may be gone
     const std::string folder = std::filesystem::current_path(error).string();
     TRY(const auto instance,
-        app::SingleInstance::claim(host.folders.app_data_dir() / "run", {arguments, folder}, host.clock));
+        app::SingleInstance::claim(host.folders.app_data_dir() / "run", {arguments, folder, activation}, host.clock));
     if (!instance) return 0;
 
     const std::filesystem::path resources = app::find_resources();

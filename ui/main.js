@@ -15,10 +15,10 @@ const pollingPause = 3_000;
 const longestAnswer = 30_000;
 const unseen = "Your agent can't be seen just now";
 const isGlance = location.hash.startsWith("#/glance");
+const choiceKey = "quill.runtime"; // remembers that the agent has been set up, as the program does at each start
 
 let terminal; // once the agent has run
 let lastRunning = performance.now(); // or told to start
-let hasChosen; // a coding assistant, with which the program sets the agent up
 const installed = {}; // the coding assistants, as far as the program has said
 let usesKey; // in place of a sign-in
 let changes = 0; // of the agent, of which the program has told
@@ -39,14 +39,11 @@ const actions = {
 async function setUp() {
   const runtime = document.querySelector("[name=runtime]:checked").value;
   await wyf.invoke("set_core_runtime", { runtime });
-  hasChosen = true;
+  localStorage.setItem(choiceKey, runtime);
   const isInstalled = (await wyf.invoke("claude_install_check", { runtime }))?.installed;
   if (isInstalled || isGlance) return start(); // which installs what is missing, too
   lastRunning = performance.now();
-  install(runtime).then((isDone) => {
-    if (isDone) location.hash = "#/";
-    hasChosen = isDone;
-  });
+  install(runtime).then((isDone) => isDone && (location.hash = "#/"));
 }
 
 async function start() {
@@ -105,7 +102,6 @@ function askForMore({ core_runtime: runtime, claude_authed: isSignedIn }) {
   if (question === lastQuestion) return;
   lastQuestion = question;
   const keep = (call, take) => call.then(take).then(refresh, () => {});
-  if (hasChosen === undefined) keep(wyf.invoke("get_core_runtime"), (chosen) => (hasChosen ??= Boolean(chosen)));
   if (isSignedIn === undefined)
     keep(wyf.invoke("claude_install_check", { runtime }), (tool) => (installed[runtime] = Boolean(tool?.installed)));
   if (isSignedIn === false) keep(askAccount(), (account) => (usesKey = account.usingApiKey));
@@ -118,7 +114,7 @@ async function showAgent() {
   askForMore(status);
   const known = {
     away: performance.now() - lastRunning,
-    hasChosen,
+    hasChosen: localStorage.getItem(choiceKey) !== null,
     isInstalled: installed[status.core_runtime],
     installing,
     usesKey,

@@ -255,6 +255,7 @@ void Program::on_window_event(const std::string& label, shell::WindowEvent event
 
 bool Program::second_start(const app::Start& start) {
     if (quitting_) return false;
+    shell_.note_activation(start.activation);
     deep_links_.open(start.arguments);
     if (!shell_.state("main")) return true;
     windows_.show_main();

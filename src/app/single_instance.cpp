@@ -55,7 +55,8 @@ void limit_waits(int descriptor) {
 
 // True when the running instance has taken it.
 bool hand_over(int folder, const Start& start) {
-    common::Json::Object message{{"arguments", common::encode(start.arguments)}, {"folder", start.folder}};
+    common::Json::Object message{
+        {"arguments", common::encode(start.arguments)}, {"folder", start.folder}, {"activation", start.activation}};
     const int descriptor = new_socket();
     limit_waits(descriptor);
     const bool taken = connect(descriptor, Address(folder).get(), sizeof(sockaddr_un)) == 0 &&
@@ -115,7 +116,10 @@ void SingleInstance::listen(std::function<bool(const Start&)> on_start) {
             if (message) {
                 const auto arguments = common::decode_leniently<std::vector<std::string>>((*message)["arguments"]);
                 bool taken = false;
-                common::guarded([&] { taken = on_start({arguments, (*message)["folder"].text_or("")}); });
+                common::guarded([&] {
+                    taken =
+                        on_start({arguments, (*message)["folder"].text_or(""), (*message)["activation"].text_or("")});
+                });
                 if (taken) common::write_fully(peer, "taken");
             }
             close(peer);

@@ -17,6 +17,7 @@ namespace app {
 struct Start {
     std::vector<std::string> arguments;  // without the program's own name
     std::string folder;
+    std::string activation = {};  // by which the desktop lets a window come to the front
 };
 
 class SingleInstance {

@@ -164,6 +164,9 @@ public:
     virtual std::vector<std::string> windows() const = 0;
     virtual std::optional<WindowState> state(const std::string& label) const = 0;  // none without such a window
     virtual common::Result<> act(const std::string& label, WindowAction action) = 0;
+    // What the desktop gave for the person's click outside our windows. On Wayland, only with that does the next window
+    // that is shown and gets the focus come to the front by itself.
+    virtual void note_activation(const std::string&) {}
     virtual common::Result<> resize(const std::string& label, Size size) = 0;
     virtual common::Result<> move(const std::string& label, Position position) = 0;
     virtual common::Result<> set_title(const std::string& label, const std::string& title) = 0;

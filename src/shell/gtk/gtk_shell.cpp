@@ -49,6 +49,28 @@ void show_own_page(WebKitURISchemeRequest* request, gpointer find_page) {
     respond(request, head, page->body);
 }
 
+// GTK 3 knows nothing of the desktop's switch between light and dark. Where that says neither, the theme decides.
+Owned<GSettings> follow_color_scheme() {
+    constexpr const char *desktop = "org.gnome.desktop.interface", *scheme = "color-scheme";
+    GSettingsSchemaSource* source = g_settings_schema_source_get_default();
+    GSettingsSchema* schema = source ? g_settings_schema_source_lookup(source, desktop, TRUE) : nullptr;
+    const bool is_known = schema && g_settings_schema_has_key(schema, scheme);
+    if (schema) g_settings_schema_unref(schema);
+    if (!is_known) return nullptr;
+
+    gboolean is_usually_dark = FALSE;
+    g_object_get(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", &is_usually_dark, nullptr);
+    const auto follow = [is_usually_dark](GSettings* settings, const char* name) {
+        g_autofree char* choice = g_settings_get_string(settings, name);
+        const bool is_dark = std::string_view(choice) == "prefer-dark" || is_usually_dark;
+        g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", is_dark, nullptr);
+    };
+    Owned<GSettings> settings(g_settings_new(desktop));
+    connect(settings.get(), "changed::color-scheme", follow);
+    follow(settings.get(), scheme);
+    return settings;
+}
+
 class GtkShell : public Shell {
 public:
     GtkShell(GtkShellOptions options, bool sandboxed);
@@ -61,6 +83,7 @@ public:
     std::vector<std::string> windows() const override;
     std::optional<WindowState> state(const std::string& label) const override;
     common::Result<> act(const std::string& label, WindowAction action) override;
+    void note_activation(const std::string& token) override;
     common::Result<> resize(const std::string& label, Size size) override;
     common::Result<> move(const std::string& label, Position position) override;
     common::Result<> set_title(const std::string& label, const std::string& title) override;
@@ -93,6 +116,7 @@ private:
 
     const GtkShellOptions options_;
     const std::shared_ptr<GtkThread> thread_ = std::make_shared<GtkThread>();
+    const Owned<GSettings> desktop_settings_ = follow_color_scheme();
     Owned<WebKitWebContext> context_;
     std::optional<Bridge> bridge_;
     Owned<WebKitWebView> first_page_;
@@ -101,6 +125,7 @@ private:
     Listeners listeners_;
     std::map<std::string, Window> windows_;
     std::optional<Tray> tray_;
+    std::string activation_;  // the desktop's, until a window has used it
 };
 
 GtkShell::GtkShell(GtkShellOptions options, bool sandboxed) : options_(std::move(options)) {
@@ -140,7 +165,10 @@ GtkShell::GtkShell(GtkShellOptions options, bool sandboxed) : options_(std::move
 
     for (const char* property : {"notify::gtk-theme-name", "notify::gtk-application-prefer-dark-theme"})
         connect(gtk_settings_get_default(), property, [this](GtkSettings*, GParamSpec*) {
-            for (const auto& [label, window] : windows_) listeners_.on_window_event(label, WindowEvent::theme_changed);
+            for (const auto& [label, window] : windows_) {
+                set_background(window);  // or the menus' text might have its colour
+                listeners_.on_window_event(label, WindowEvent::theme_changed);
+            }
         });
 }
 
@@ -187,14 +215,14 @@ common::Result<> GtkShell::build_window(const WindowSpec& spec) {
     GtkWindow* frame = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
     const Owned<WebKitWebView> owned_page = take_page(spec);
     WebKitWebView* page = owned_page.get();
-    Window& window = windows_[spec.label] = {frame, page, spec.may_navigate};
+    Window& window = windows_[spec.label] = {frame, page, spec.may_navigate, spec.background};
     watch_frame(spec.label, frame);
     watch_page(spec, page);
 
     gtk_window_set_title(frame, fitting_title(spec.title).c_str());
     const Size size = fitting_size(spec.size);
     gtk_window_set_default_size(frame, size.width, size.height);
-    set_background(window, spec.background);
+    set_background(window);
     gtk_widget_set_size_request(GTK_WIDGET(page), spec.minimum_size.width, spec.minimum_size.height);
     GtkWidget* content = GTK_WIDGET(page);
     if (!spec.menu.empty()) {
@@ -372,7 +400,11 @@ common::Result<> GtkShell::change(const std::string& label, const std::function<
 }
 
 common::Result<> GtkShell::act(const std::string& label, WindowAction action) {
-    return change(label, [action](Window& window) { gtk::act(window, action); });
+    return change(label, [&](Window& window) { gtk::act(window, action, activation_); });
+}
+
+void GtkShell::note_activation(const std::string& token) {
+    thread_->post([this, token] { activation_ = token; });
 }
 
 common::Result<> GtkShell::resize(const std::string& label, Size size) {
@@ -425,7 +457,10 @@ Position GtkShell::cursor_position() const { return thread_->run(gtk::cursor_pos
 void GtkShell::show_tray(const Menu& menu) {
     thread_->post([this, menu] {
         if (menu.empty()) return tray_.reset();
-        if (!tray_) tray_.emplace(options_.name, options_.icons / "tray", listeners_.on_menu);
+        if (!tray_)
+            tray_.emplace(
+                options_.name, options_.icons / "tray",
+                Tray::Listeners{listeners_.on_menu, [this](std::string token) { activation_ = std::move(token); }});
         tray_->show(menu);
     });
 }

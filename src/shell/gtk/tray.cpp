@@ -32,6 +32,7 @@ constexpr const char* item_interface = R"xml(<node><interface name="org.kde.Stat
     <method name="SecondaryActivate"><arg type="i" direction="in"/><arg type="i" direction="in"/></method>
     <method name="ContextMenu"><arg type="i" direction="in"/><arg type="i" direction="in"/></method>
     <method name="Scroll"><arg type="i" direction="in"/><arg type="s" direction="in"/></method>
+    <method name="ProvideXdgActivationToken"><arg type="s" direction="in"/></method>
     <signal name="NewToolTip"/>
 </interface></node>)xml";
 
@@ -39,10 +40,10 @@ std::string item_name() { return "org.kde.StatusNotifierItem-" + std::to_string(
 
 }  // namespace
 
-Tray::Tray(std::string name, std::filesystem::path icons, std::function<void(const std::string& id)> on_click)
+Tray::Tray(std::string name, std::filesystem::path icons, Listeners listeners)
     : name_(std::move(name)),
       icons_(std::move(icons)),
-      on_click_(std::move(on_click)),
+      listeners_(std::move(listeners)),
       server_(dbusmenu_server_new(menu_path)) {
     dbusmenu_server_set_root(server_.get(), root_.get());
     watcher_ = g_bus_watch_name(G_BUS_TYPE_SESSION, watcher_name, G_BUS_NAME_WATCHER_FLAGS_NONE, on_watcher, nullptr,
@@ -77,7 +78,7 @@ void Tray::append(DbusmenuMenuitem* parent, const Menu& menu) {
             dbusmenu_menuitem_property_set_bool(line.get(), DBUSMENU_MENUITEM_PROP_ENABLED, item.enabled);
             connect(line.get(), DBUSMENU_MENUITEM_SIGNAL_ITEM_ACTIVATED,
                     [this, id = item.id](DbusmenuMenuitem*, unsigned) {
-                        if (!id.empty()) on_click_(id);
+                        if (!id.empty()) listeners_.on_click(id);
                     });
             append(line.get(), item.items);
         }
@@ -93,9 +94,15 @@ void Tray::on_watcher(GDBusConnection* bus, const char* name, const char*, gpoin
 void Tray::register_item(GDBusConnection* bus, const char* watcher) {
     g_dbus_connection_set_exit_on_close(bus, FALSE);  // else the end of the bus would end the program
     if (!bus_) {
-        const auto on_call = [](GDBusConnection*, const char*, const char*, const char*, const char* method, GVariant*,
-                                GDBusMethodInvocation* call, gpointer self) {
-            if (std::string_view(method) == "Activate") static_cast<Tray*>(self)->on_click_("");
+        const auto on_call = [](GDBusConnection*, const char*, const char*, const char*, const char* method,
+                                GVariant* arguments, GDBusMethodInvocation* call, gpointer self) {
+            const Listeners& listeners = static_cast<Tray*>(self)->listeners_;
+            if (std::string_view(method) == "Activate") listeners.on_click("");
+            if (std::string_view(method) == "ProvideXdgActivationToken") {
+                const char* token = nullptr;
+                g_variant_get(arguments, "(&s)", &token);
+                listeners.on_activation(token);
+            }
             g_dbus_method_invocation_return_value(call, nullptr);
         };
         const auto on_get = [](GDBusConnection*, const char*, const char*, const char*, const char* name, GError**,

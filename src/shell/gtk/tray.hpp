@@ -16,9 +16,13 @@ namespace shell::gtk {
 
 class Tray {
 public:
-    // `icons` holds "quill-symbolic.svg", which the desktop gives the colour of its other icons. A click tells the
-    // item's id; none for one on the icon itself.
-    Tray(std::string name, std::filesystem::path icons, std::function<void(const std::string& id)> on_click);
+    struct Listeners {
+        std::function<void(const std::string& id)> on_click;  // of an item; empty for the icon itself
+        // Comes before a click: what a window needs to come to the front.
+        std::function<void(std::string token)> on_activation;
+    };
+    // `icons` holds "quill-symbolic.svg", which the desktop gives the colour of its other icons.
+    Tray(std::string name, std::filesystem::path icons, Listeners listeners);
     ~Tray();
     Tray(const Tray&) = delete;
 
@@ -32,7 +36,7 @@ private:
 
     const std::string name_;
     const std::filesystem::path icons_;
-    const std::function<void(const std::string& id)> on_click_;
+    const Listeners listeners_;
     const Owned<DbusmenuServer> server_;
     const Owned<DbusmenuMenuitem> root_{dbusmenu_menuitem_new()};
     std::string title_;

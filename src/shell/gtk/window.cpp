@@ -1,6 +1,7 @@
 #include "shell/gtk/window.hpp"
 
 #include <fmt/format.h>
+#include <gdk/gdkwayland.h>
 #include <gdk/gdkx.h>
 
 #include "common/text.hpp"
@@ -16,7 +17,11 @@ Position position_of(GtkWindow* frame) {
 }
 
 // A desktop may put a window elsewhere when it shows it again.
-void show(Window& window) {
+void show(Window& window, const std::string& activation) {
+    // On Wayland only a new one comes to the front without the desktop's leave.
+    const bool is_covered = gtk_widget_get_visible(GTK_WIDGET(window.frame)) && !gtk_window_is_active(window.frame);
+    if (is_covered && activation.empty() && GDK_IS_WAYLAND_WINDOW(gtk_widget_get_window(GTK_WIDGET(window.frame))))
+        gtk_widget_hide(GTK_WIDGET(window.frame));
     if (window.hidden_at) gtk_window_move(window.frame, window.hidden_at->x, window.hidden_at->y);
     window.hidden_at.reset();
     gtk_widget_show(GTK_WIDGET(window.frame));
@@ -29,9 +34,15 @@ void hide(Window& window) {
 
 // A desktop lets no window take the focus that the person has given to another since. He may have asked for this one
 // outside our windows: in the tray, by a key or on a notification.
-void focus(GtkWindow* frame) {
+void focus(GtkWindow* frame, const std::string& activation) {
     if (!gtk_widget_get_visible(GTK_WIDGET(frame))) return;
     GdkWindow* surface = gtk_widget_get_window(GTK_WIDGET(frame));
+    if (!activation.empty()) {
+        if (GDK_IS_WAYLAND_WINDOW(surface))
+            gdk_wayland_display_set_startup_notification_id(gdk_window_get_display(surface), activation.c_str());
+        else
+            gdk_notify_startup_complete_with_id(activation.c_str());  // the desktop shows that it waits
+    }
     gtk_window_present_with_time(frame,
                                  GDK_IS_X11_WINDOW(surface) ? gdk_x11_get_server_time(surface) : GDK_CURRENT_TIME);
 }
@@ -104,12 +115,12 @@ Size fitting_size(Size size) {
 }
 
 // The frame shows its own until WebKit draws, and WebKit the page's until the page does.
-void set_background(const Window& window, std::optional<uint32_t> color) {
-    const std::string name = fmt::format("#{:06x}", color.value_or(has_dark_theme(window.frame) ? 0x191919 : 0xf6f5f2));
-    const Owned<GtkCssProvider> style(gtk_css_provider_new());
-    gtk_css_provider_load_from_data(style.get(), ("window { background: " + name + "; }").c_str(), -1, nullptr);
+void set_background(const Window& window) {
+    const uint32_t color = window.background.value_or(has_dark_theme(window.frame) ? 0x191919 : 0xf6f5f2);
+    const std::string name = fmt::format("#{:06x}", color);
+    gtk_css_provider_load_from_data(window.style.get(), ("window { background: " + name + "; }").c_str(), -1, nullptr);
     gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(window.frame)),
-                                   GTK_STYLE_PROVIDER(style.get()), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+                                   GTK_STYLE_PROVIDER(window.style.get()), GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
     GdkRGBA parsed;
     gdk_rgba_parse(&parsed, name.c_str());
     webkit_web_view_set_background_color(window.page, &parsed);
@@ -144,14 +155,14 @@ WindowState state_of(const Window& window) {
     return state;
 }
 
-void act(Window& window, WindowAction action) {
+void act(Window& window, WindowAction action, std::string& activation) {
     const auto edit = [&](const char* command) { webkit_web_view_execute_editing_command(window.page, command); };
     GtkWidget* widget = GTK_WIDGET(window.frame);
     switch (action) {
-        case WindowAction::show: return show(window);
+        case WindowAction::show: return show(window, activation);
         case WindowAction::hide: return hide(window);
         case WindowAction::close: return gtk_widget_destroy(widget);
-        case WindowAction::focus: return focus(window.frame);
+        case WindowAction::focus: return focus(window.frame, std::exchange(activation, {}));
         case WindowAction::minimize: return gtk_window_iconify(window.frame);
         case WindowAction::unminimize: return gtk_window_deiconify(window.frame);
         case WindowAction::maximize: return gtk_window_maximize(window.frame);

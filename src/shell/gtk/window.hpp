@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 
+#include "shell/gtk/objects.hpp"
 #include "shell/shell.hpp"
 
 namespace shell::gtk {
@@ -15,6 +16,8 @@ struct Window {
     GtkWindow* frame;
     WebKitWebView* page;
     std::function<bool(const std::string& url)> may_navigate;
+    std::optional<uint32_t> background;  // as 0xRRGGBB; one that fits to the theme, unless given
+    Owned<GtkCssProvider> style{gtk_css_provider_new()};
     GtkWidget* menu_bar = nullptr;           // if it has one
     std::optional<Position> hidden_at = {};  // the desktop forgets where a window stood
     bool fullscreen_by_page = false;
@@ -27,9 +30,11 @@ Position cursor_position();
 std::string fitting_title(const std::string& title);
 Size fitting_size(Size size);
 
-void set_background(const Window& window, std::optional<uint32_t> color);
+void set_background(const Window& window);  // also after a change of the theme
 WindowState state_of(const Window& window);
-void act(Window& window, WindowAction action);
+// `activation` is what the desktop gave for the person's click, if he clicked outside our windows. The focus uses it
+// up.
+void act(Window& window, WindowAction action, std::string& activation);
 void move(Window& window, Position position);
 void navigate(const Window& window, const std::string& url);
 
