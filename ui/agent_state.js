@@ -1,5 +1,7 @@
 // Puts the program's status of the agent into words: what is the matter, and the one thing to do next.
 
+import { recognise } from "./problems.js";
+
 // Of the coding assistants, by their runtime.
 export const names = { claude: "Claude Code", codex: "Codex" };
 
@@ -46,13 +48,16 @@ function describeRefusal(code, status) {
   const isMissing = code === "missing-claude" || code === "missing-codex";
   const isSignedOut = code.endsWith("-not-authed");
   const name = names[status.core_runtime];
+  const known = recognise(status.core_refusal_detail);
   return {
     title: title.replace("NAME", name),
-    advice: advice.replace("NAME", name),
-    detail: status.core_refusal_detail?.replace(
-      /^start-cli: refusing to launch: ((Claude Code|Codex) ended at once: )?/,
-      "",
-    ),
+    advice: known ?? advice.replace("NAME", name),
+    detail: known
+      ? undefined
+      : status.core_refusal_detail?.replace(
+          /^start-cli: refusing to launch: ((Claude Code|Codex) ended at once: )?/,
+          "",
+        ),
     action: isMissing ? "set up again" : isSignedOut ? "sign in" : "start again",
     runtime: isMissing ? status.core_runtime : undefined,
   };

@@ -52,10 +52,7 @@ const sentences = [
   [/^the core runs from your own/, "You run your agent yourself, so its own settings say that."],
 
   // The agent
-  [
-    /^Saved\. The core (?:switches to|is not running now; it starts on) (\S+) /,
-    (_, model) => `Your agent works with ${model} from its next start.`,
-  ],
+  [/^Saved\. The core (switches to|is not running now)/, "It is saved. Your agent uses it from its next start."],
   [/^Another restart of the agent|^another restart/, busy],
   [/^a live core already runs/, "Another agent is running, which was started outside Tessel. End that one first."],
   [
@@ -79,14 +76,18 @@ const sentences = [
 
 const finish = (text) => text.charAt(0).toUpperCase() + text.slice(1) + (/[.!?…:]$/.test(text) ? "" : ".");
 
-// What is not known here is at least a sentence.
-export function explain(problem) {
-  const text = String(problem)
-    .replace(/^Error: /, "")
-    .trim();
+// None for a text that is not known here.
+export function recognise(text) {
   for (const [beginning, sentence] of sentences) {
     const found = beginning.exec(text);
     if (found) return typeof sentence === "string" ? sentence : sentence(...found);
   }
-  return finish(text);
+}
+
+// What is not known is at least a sentence.
+export function explain(problem) {
+  const text = String(problem)
+    .replace(/^Error: /, "")
+    .trim();
+  return recognise(text) ?? finish(text);
 }
