@@ -46,7 +46,8 @@ std::optional<CoreSignIn::Answer> CoreSignIn::known_answer(CodingCli runtime) {
 }
 
 bool CoreSignIn::is_recent(const std::optional<Answer>& answer) const {
-    return answer && host_.clock.now() - answer->since < 30s;
+    // Before the engine is there, nobody can say.
+    return answer && host_.clock.now() - answer->since < (answer->status ? 30s : 3s);
 }
 
 std::optional<CliAuthStatus> CoreSignIn::cached_core_sign_in() {
