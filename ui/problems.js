@@ -66,6 +66,7 @@ const sentences = [
   [/is the app's own bundled engine/, "That is Tessel's own engine, which your agent uses without being told."],
 
   // This computer and this program
+  [/Credential Manager/, `${noPasswords} is locked or does not answer. Unlock it, then try again.`],
   [/store of passwords is locked/, `${noPasswords} is locked. Unlock it, then try again.`],
   [/store of passwords/, `${noPasswords} does not answer. Log in to your desktop anew, then try again.`],
   [/No space left on device/, "The disk is full. Make room, then try again."],

@@ -81,7 +81,7 @@ public:
         TRY(const Seat seat, checked_seat(agent, runtime, {}));
         if (seat.cli == CodingCli::antigravity) {
             if (const auto kept = accounts_.antigravity.keep_sign_in(stop); !kept)
-                print_error("agent-account: agy's sign-in was not kept before a sign-in: " + kept.error().text);
+                print_error("agent-account: agy's sign-in was not kept before a sign-in: " + for_log(kept.error()));
         }
         if (signs_in_by_code(seat)) {
             CHECK(accounts_.change.keep_account_in_use(seat, stop));

@@ -125,7 +125,7 @@ void AccountSwitch::keep_in_background(const Seat& seat) {
         const auto kept = keep_if_new(seat, std::move(stop));
         // It is kept again before anything takes its place, and nobody has asked for his secrets now.
         if (!kept && kept.error().kind != ErrorKind::stopped && kept.error().kind != ErrorKind::locked)
-            common::print_error("agent-account: could not keep the account in use: " + kept.error().text);
+            common::print_error("agent-account: could not keep the account in use: " + for_log(kept.error()));
         is_done();
     });
     if (!is_running) is_done();

@@ -215,7 +215,7 @@ std::vector<SavedAccountEntry> Antigravity::list_accounts(bool uses_key, std::st
     const auto email = remember_latest(*record);
     if (email)
         if (const auto kept = keep(*email, std::move(stop)); !kept)
-            print_error("agent-account: agy's sign-in for the account in use was not kept: " + kept.error().text);
+            print_error("agent-account: agy's sign-in for the account in use was not kept: " + for_log(kept.error()));
     std::vector<SavedAccountEntry> accounts;
     for (const std::string& address : record->emails)
         accounts.push_back({"agy:" + hex_id(address), address, !uses_key && email && is_same(address, *email)});

@@ -186,7 +186,7 @@ Result<ProbeVerdict> ClaudeAccounts::probe(const Seat& seat, const Path& home, S
     const auto probe = run_claude_probe(engine_, *claude, folder, saved.sign_in, record, stop);
     const common::TimeLimit limit(engine_.host.clock, 10s);  // also when the program is quitting
     if (const auto kept = take_over_probed(seat, home, saved.id, saved.sign_in, limit.token()); !kept)
-        print_error(to + "the refreshed copy was not kept: " + kept.error().text);
+        print_error(to + "the refreshed copy was not kept: " + for_log(kept.error()));
     if (!probe) {
         print_error(to + "probe not run: " + probe.error().text);
         return ProbeVerdict::unknown;
@@ -291,7 +291,7 @@ Result<> ClaudeAccounts::put_in_use(const Path& home, const Secret& sign_in, con
             return fail("The account in use could not be put back; sign in again.");
     }
     if (const auto gone = sign_ins_.delete_saved_sign_in(before_use, limit.token()); !gone)
-        print_error("agent-account: the copy from before the switch stays: " + gone.error().text);
+        print_error("agent-account: the copy from before the switch stays: " + for_log(gone.error()));
     return changed;
 }
 

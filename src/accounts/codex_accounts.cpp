@@ -212,7 +212,7 @@ Result<bool> CodexAccounts::use(const Lock&, const Seat& seat, const Path& home,
     const auto auth_lock = lock_auth(home, {});
     const Auth now = read_auth(home).value_or({});
     if (const auto kept = file(seat, now); !kept)
-        print_error(to + "the refreshed copy was not kept: " + kept.error().text);
+        print_error(to + "the refreshed copy was not kept: " + for_log(kept.error()));
     if (!outcome) {
         if (const auto undone = undo(home, before, now); !undone)
             return fail("could not undo the account (" + common::error_words(undone.error()) + ")");

@@ -60,6 +60,10 @@ Result<> remove_parts(platform::Secrets& secrets, const std::string& target, uin
 
 }  // namespace
 
+std::string for_log(const common::Error& error) {
+    return common::replace_all(error.text, "the Windows Credential Manager", "the desktop's store of passwords");
+}
+
 Result<> SecretStore::unlock(std::stop_token stop) {
     const auto unlocked = host_.secrets.unlock(std::move(stop));
     if (unlocked || unlocked.error().kind != ErrorKind::locked) return unlocked;

@@ -18,6 +18,9 @@
 
 namespace accounts {
 
+// The text of a failure that the store may have caused. Pages know the store by the name that it has on another system.
+std::string for_log(const common::Error& error);
+
 class SecretStore {
 public:
     explicit SecretStore(platform::Host& host) : host_(host), secrets_(host.secrets.without_asking()) {}
