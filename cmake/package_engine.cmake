@@ -17,6 +17,7 @@ add_custom_command(
     OUTPUT ${packaged_engine}
     COMMAND ${CMAKE_SOURCE_DIR}/tools/package_engine.sh ${QUILL_ENGINE_DIR} ${CMAKE_BINARY_DIR}/resources ${npm}
     DEPENDS ${npm} ${engine_files} ${CMAKE_BINARY_DIR}/engine_files.txt tools/package_engine.sh
+            tools/fetch_packages.sh
     COMMENT "Packaging the engine of ${QUILL_ENGINE_DIR}"
     VERBATIM)
 add_custom_target(package_engine ALL DEPENDS ${packaged_engine})

@@ -20,6 +20,12 @@ fi
 tar -C "$engine" --anchored --exclude=./runtime --no-anchored --exclude=__pycache__ -c . |
     tar -C "$resources/engine" -xp
 
+# What its scripts import. An engine that was built elsewhere brings it along.
+if [[ -e $engine/package-lock.json && ! -e $engine/node_modules ]]; then
+    "$(dirname "$0")/fetch_packages.sh" "$engine" "$resources-packages"
+    cp -a "$resources-packages/node_modules" "$resources/engine"
+fi
+
 # Whoever runs a copy of the engine learns from this that it has changed.
 id=$resources/engine/build-id.txt
 [[ -s $id ]] ||
