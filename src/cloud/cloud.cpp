@@ -15,6 +15,7 @@ Cloud::Cloud(engine::Engine& engine, engine::AgentControl& agent, const std::str
       sign_in(engine, agent, session, owner_gate),
       sign_out(engine, agent, session),
       station(engine),
+      station_sync(engine, session, station),
       oauth_relay(engine, station),
       calls(engine.host, session),
       connect(engine),
@@ -30,6 +31,7 @@ void Cloud::add_commands(commands::Table& table) {
     sign_in.add_commands(table);
     sign_out.add_commands(table);
     add_station_core_commands(table, station);
+    station_sync.add_commands(table);
     oauth_relay.add_commands(table);
     table.add("host_device_matches", {"candidate"},
               [this](const std::string& candidate) { return compare_host_device_id(host, candidate); });

@@ -13,6 +13,7 @@
 #include "cloud/sign_in.hpp"
 #include "cloud/sign_out.hpp"
 #include "cloud/station_connection.hpp"
+#include "cloud/station_sync.hpp"
 #include "commands/table.hpp"
 
 namespace cloud {
@@ -32,6 +33,7 @@ struct Cloud {
     SignIn sign_in;
     SignOut sign_out;
     StationConnection station;
+    StationSync station_sync;
     OAuthRelay oauth_relay;
     CloudCalls calls;
     ConnectClient connect;

@@ -57,4 +57,11 @@ Result<McpEndpoints> resolve_mcp_endpoints(engine::Engine& engine, const std::op
     return found;
 }
 
+std::string cloud_mcp_entry(const engine::CloudSessionInfo& session, const std::optional<std::string>& hint) {
+    return common::write_json(Json::Object{{"cloud_user_id", session.user_id.empty() ? Json() : Json(session.user_id)},
+                                           {"hint", hint ? Json(*hint) : Json()},
+                                           {"token", session.token.reveal()},
+                                           {"url", session.api_base + "/api/mcp/v1"}});
+}
+
 }  // namespace cloud

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "common/result.hpp"
+#include "engine/agent_control.hpp"
 #include "state/lanes.hpp"
 
 namespace engine {
@@ -23,5 +24,9 @@ struct McpEndpoints {
 
 common::Result<McpEndpoints> resolve_mcp_endpoints(engine::Engine& engine, const std::optional<state::LaneToken>& lane,
                                                    std::stop_token stop);
+
+// What an agent elsewhere needs for the cloud's own tools, as one line of JSON. It holds the session's token. The hint
+// is a script that tells of them when a session of the agent begins.
+std::string cloud_mcp_entry(const engine::CloudSessionInfo& session, const std::optional<std::string>& hint);
 
 }  // namespace cloud
