@@ -116,7 +116,7 @@ Result<StationConnection::Ssh> StationConnection::ssh(const StationTarget& targe
     const auto script = engine_.layout.resolve_engine_resource("engine/ws-proxy.mjs");
     if (!script) return fail("engine/ws-proxy.mjs not found (engine copy not mirrored yet?)");
 
-    const Path token_file = folder / ("token." + target.slug + "." + label);
+    const Path token_file = folder / ("token." + target.slug + (label.empty() ? "" : "." + label));
     std::vector<std::string> proxy{engine_.layout.packaged_node_path().value_or("node"), *script, endpoint.url,
                                    token_file};
     std::ranges::transform(proxy, proxy.begin(), quote_proxy_argument);
@@ -133,7 +133,7 @@ Result<StationConnection::Ssh> StationConnection::ssh(const StationTarget& targe
         command.arguments.insert(command.arguments.end(), {"-o", option});
     std::ranges::move(arguments, std::back_inserter(command.arguments));
     TRY(auto token, write_token(token_file, target.token));
-    return Ssh{std::move(command), std::move(token)};
+    return Ssh{std::move(command), std::move(token), endpoint.url};
 }
 
 Result<platform::Output> StationConnection::run(const StationTarget& target, const RemoteCommand& command,

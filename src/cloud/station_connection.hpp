@@ -51,8 +51,10 @@ public:
     struct Ssh {
         platform::Command command;
         std::shared_ptr<const void> token;  // to be kept until the command has ended
+        std::string address;                // of its WebSocket
     };
-    // What all connections have in common, and then `arguments`. Those with one label share the token's file.
+    // What all connections have in common, and then `arguments`. Those with one label, which may be
+    // empty, share the token's file.
     common::Result<Ssh> ssh(const StationTarget& target, const std::string& label, std::vector<std::string> arguments,
                             std::stop_token stop);
 
