@@ -39,6 +39,7 @@
 #include "shell/events.hpp"
 #include "shell/shell.hpp"
 #include "state/addresses.hpp"
+#include "terminal/station_terminal.hpp"
 
 namespace app {
 
@@ -109,6 +110,7 @@ private:
     const health::Diagnostics diagnostics_;
     Agent agent_;
     cloud::Cloud cloud_;
+    terminal::StationTerminal station_terminal_;
     connections::Connections connections_;
     runtimes::Runtimes runtimes_;
     Updates updates_;
