@@ -1,6 +1,7 @@
 # make run     builds quill and opens its window
 # make test    builds and runs all tests
 # make test-real-cli   downloads the real coding CLIs and runs one as the engine's core
+# make test-real-station   makes a cloud station of a real ssh server and works on it, as root
 # make package   builds the Debian package
 # make release   signs it with minisign, and writes the feed that announces it to installed programs
 # make bench   measures what must stay fast, beside nginx and xterm: install these two yourself
@@ -8,7 +9,7 @@
 # The package holds what is built, and every user of the computer must be able to read it.
 cmake := umask 022 && cmake
 
-.PHONY: run test test-real-cli test-sanitizers bench build package release
+.PHONY: run test test-real-cli test-real-station test-sanitizers bench build package release
 
 run: build
 	@build/quill
@@ -57,3 +58,8 @@ test-real-cli:
 	$(cmake) -G Ninja -B build
 	$(cmake) --build build --target quill-headless package_engine
 	tests/real_cli.sh build/resources
+
+test-real-station:
+	$(cmake) -G Ninja -B build
+	$(cmake) --build build --target quill-headless package_engine
+	tests/real_station.sh build/resources
