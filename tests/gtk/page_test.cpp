@@ -347,6 +347,31 @@ TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
     words_with("Claude Code is signed out", "Your agent's account");
 }
 
+TEST_F(OwnPage, OpensTheTerminalOfAStation) {
+    answers_["cloud_ssh_public_key"] = "ssh-ed25519 mine";
+    open_page("/#/other-agents");
+    words_with("Open its terminal");
+    type("Address of its cloud", "https://example.org");
+    type("Name", "s1");
+    type("Token", "T1");
+    type("Its own key", "ssh-ed25519 A");
+    Call attach = take("cloud_terminal_attach");
+    EXPECT_EQ(attach.arguments["slug"], Json("s1"));
+    EXPECT_EQ(attach.arguments["hostPublicKey"], Json("ssh-ed25519 A"));
+    attach.channel(*attach.arguments["onOutput"].as_text())->send_bytes("\x1b[6n", {});
+    attach.answer(Json(1));
+    EXPECT_EQ(answer("cloud_terminal_write")["data"], Json("\x1b[1;1R"));
+    emit("cloud-terminal-exit");
+    words_with("The connection has ended.");
+    press("Connect again");
+    attach = take("cloud_terminal_attach");
+    EXPECT_EQ(attach.arguments["token"], Json("T1"));
+    attach.answer(common::fail("the moon is in the way"));
+    words_with("the moon is in the way");
+    press("Open");
+    take("cloud_terminal_attach");
+}
+
 TEST_F(OwnPage, ChangesBetweenAccountsAndAsksFirst) {
     answers_["console_status"] = running;
     answers_["agent_account_status"] = Json::Object{
