@@ -1,5 +1,7 @@
 #include "connections/core_connections.hpp"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "common/text.hpp"
@@ -26,10 +28,23 @@ Result<common::Secret> read_connect_api_key(const path& workspace) {
     return fail("your agent's local API key could not be read (" + key.error().text + "); nothing was connected");
 }
 
+// While no gateway listens, any user of this computer can. Root may: the core can run in a container.
 net::JsonApi local_api(engine::Engine& engine, common::Secret key) {
-    const std::string port = std::to_string(engine.addresses.engine_api_port);
-    return net::JsonApi(engine.host, "http://127.0.0.1:" + port + "/api/v1/connections", std::move(key), 45s,
-                        {.proxy = net::Proxy::none});
+    const uint16_t port = engine.addresses.engine_api_port;
+    const auto check_owner = [&engine, port]() -> Result<> {
+        const auto owner = engine.port_owner(port);
+        if (!owner) return fail("nobody listens any more");
+        if (*owner == 0 || *owner == ::geteuid()) return {};
+        return fail("another user of this computer has port " + std::to_string(port) +
+                        ", at which your agent should answer; nothing was sent",
+                    common::ErrorKind::permission_denied);
+    };
+    return net::JsonApi(engine.host, "http://127.0.0.1:" + std::to_string(port) + "/api/v1/connections", std::move(key),
+                        45s, {.may_send = check_owner, .proxy = net::Proxy::none});
+}
+
+common::Failure no_reply(const common::Error& error) {
+    return fail(error.kind == common::ErrorKind::permission_denied ? error.text : no_answer);
 }
 
 common::Failure refusal(const std::string& action, int status, const Json& reply) {
@@ -47,7 +62,7 @@ std::optional<std::string> launch_warning(const Json& launch) {
 Result<std::string> preview(net::JsonApi& api, std::string_view code, std::stop_token stop) {
     if (code.empty()) return fail("no connect code to hand to your agent");
     const auto reply = api.post("", Json::Object{{"token", code}, {"confirm", false}}, stop);
-    if (!reply) return fail(no_answer);
+    if (!reply) return no_reply(reply.error());
     if (reply->status != 200) return refusal("refused the connect code", reply->status, reply->json());
     const std::string server = reply->json()["preview"]["server"].text_or("");
     if (server.empty()) return fail("your agent did not name the code's server; nothing was connected");
@@ -103,7 +118,7 @@ bool is_usable_primary(const Json& connection) {
 Result<ConnectionsSummary> list_core_connections(engine::Engine& engine, const path& workspace, std::stop_token stop) {
     TRY(common::Secret key, read_connect_api_key(workspace));
     const auto reply = local_api(engine, std::move(key)).get("", stop);
-    if (!reply) return fail(no_answer);
+    if (!reply) return no_reply(reply.error());
     if (reply->status != 200) return refusal("refused the connections list", reply->status, {});
     ConnectionsSummary summary;
     const Json document = reply->json();

@@ -68,6 +68,12 @@ struct Exchange {
     }
 };
 
+int prepare_to_send(void* target, char*, char*, int, int) {
+    Exchange& exchange = *static_cast<Exchange*>(target);
+    const bool may_send = !exchange.request.may_send || exchange.continues(exchange.request.may_send());
+    return may_send ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
+}
+
 size_t send_body(char* space, size_t, size_t size, void* target) {
     Exchange& exchange = *static_cast<Exchange*>(target);
     Result<size_t> filled = exchange.request.upload->read({space, size});
@@ -211,6 +217,8 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, std::stop_toke
     else if (request.method != (has_body ? "POST" : "GET"))
         curl_easy_setopt(transfer, CURLOPT_CUSTOMREQUEST, request.method.c_str());
 
+    curl_easy_setopt(transfer, CURLOPT_PREREQFUNCTION, prepare_to_send);
+    curl_easy_setopt(transfer, CURLOPT_PREREQDATA, &exchange);
     curl_easy_setopt(transfer, CURLOPT_HEADERFUNCTION, receive_header);
     curl_easy_setopt(transfer, CURLOPT_HEADERDATA, &exchange);
     curl_easy_setopt(transfer, CURLOPT_WRITEFUNCTION, receive_body);

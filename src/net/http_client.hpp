@@ -55,6 +55,9 @@ struct HttpRequest {
     // Takes the body of a success, after an empty piece as soon as the headers are there. A refusal's body stands in
     // the response all the same. A failure ends the request, and is what send() returns.
     std::function<common::Result<>(const HttpResponse& head, std::string_view piece)> receive = {};
+    // Asked once the other side is reached. A failure ends the request before anything is sent, and is what send()
+    // returns.
+    std::function<common::Result<>()> may_send = {};
     std::function<void(int status)> on_status = {};  // once the headers are there, whatever becomes of the body
     Redirects redirects = Redirects::report;
     Proxy proxy = Proxy::of_environment;

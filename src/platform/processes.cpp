@@ -1,6 +1,8 @@
 #include "platform/processes.hpp"
 
+#include <arpa/inet.h>
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -85,6 +87,34 @@ std::optional<int64_t> process_start_time(int id) {
     for (const std::string_view line : common::lines(system))
         if (line.starts_with("btime "))
             return number(line.substr(6)) + number(fields[start_time]) / ::sysconf(_SC_CLK_TCK);
+    return std::nullopt;
+}
+
+std::optional<uint32_t> port_owner(uint16_t port) {
+    return port_owner(port, read_file("/proc/net/tcp").value_or(""), read_file("/proc/net/tcp6").value_or(""));
+}
+
+std::optional<uint32_t> port_owner(uint16_t port, std::string_view table, std::string_view table6) {
+    const auto hex = [](uint32_t word) { return fmt::format("{:08X}", htonl(word)); };
+    const std::string none = hex(0), here = hex(INADDR_LOOPBACK), mapped = none + none + hex(0xffff);
+    // Of several that listen, the most exact address wins.
+    const std::pair<std::string_view, std::string> places[] = {
+        {table, here},
+        {table, none},
+        {table6, mapped + here},
+        {table6, mapped + none},
+        {table6, none + none + none + none},
+        {table6, none + none + none + hex(1)},
+    };
+    for (const auto& [text, address] : places) {
+        const std::string place = fmt::format("{}:{:04X}", address, port);
+        for (const std::string_view line : common::lines(text)) {
+            // "0: 0100007F:1EA3 00000000:0000 0A ...", where 0A stands for listening.
+            const auto fields = common::words(line);
+            if (fields.size() > 7 && fields[1] == place && fields[3] == "0A")
+                return static_cast<uint32_t>(common::parse_unsigned(fields[7]).value_or(UINT32_MAX));
+        }
+    }
     return std::nullopt;
 }
 

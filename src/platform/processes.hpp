@@ -1,9 +1,10 @@
 #pragma once
-// The system's process table.
+// The system's tables of processes and of the ports that they listen on.
 
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace platform {
@@ -26,5 +27,11 @@ std::vector<int> process_tree(int root, const std::vector<ProcessInfo>& processe
 
 // When a process started, in seconds since 1970; none when it is not there.
 std::optional<int64_t> process_start_time(int id);
+
+// Whose program gets what is sent to that port of this computer, at 127.0.0.1 or else at ::1: the user's id. None while
+// nobody listens there.
+std::optional<uint32_t> port_owner(uint16_t port);
+// The same from tables as the system writes them, for IPv4 and for IPv6.
+std::optional<uint32_t> port_owner(uint16_t port, std::string_view table, std::string_view table6);
 
 }  // namespace platform

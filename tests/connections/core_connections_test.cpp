@@ -32,9 +32,11 @@ protected:
     net::Response preview_;
     net::Response added_;
     std::map<std::string, net::Response> actions_;  // by their paths below the API's
+    std::atomic<int> requests_ = 0;
 
 private:
     net::Response answer(const net::Request& request) {
+        ++requests_;
         const std::string* key = net::find_header(request.headers, "authorization");
         if (!key || *key != "Bearer k3y") return {.status = "401 Unauthorized"};
         if (request.method == "GET") return list_;
@@ -138,6 +140,13 @@ TEST_F(CoreConnectionsTest, NeedsTheEnginesKey) {
     }
     std::filesystem::remove(key_file);
     EXPECT_EQ(add(), unreadable("token_file_missing"));
+}
+
+TEST_F(CoreConnectionsTest, SendsNothingToAnotherUserOfTheComputer) {
+    engine.port_owner = [](uint16_t) { return ::geteuid() + 1; };
+    EXPECT_EQ(add(), "another user of this computer has port " + std::to_string(addresses.engine_api_port) +
+                         ", at which your agent should answer; nothing was sent");
+    EXPECT_EQ(requests_, 0);
 }
 
 }  // namespace

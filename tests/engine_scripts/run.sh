@@ -248,6 +248,7 @@ install_beside_another() {
 check "what another installation has brought is not downloaded again" install_beside_another
 
 check "everything stops" control stop
+check "… and leaves no token for whoever takes the gateway's port" test ! -e "$state/agent-api.token"
 far=$HOME/$(printf '%0100d' 0)
 "$here/stand_in_cli.sh" "$far" claude
 export KESTREL_APP_SUPPORT=$far

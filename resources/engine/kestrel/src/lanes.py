@@ -56,7 +56,11 @@ def read_lanes():
             folder = values.get("REMOTE_TASK_CHANNEL_DIR_" + suffix[1]) or suffix[1].lower() + "-wayfarer"
             own = read_variables(CHANNELS / folder / ".env")
             relays[suffix[1].lower()] = relay_of_lane({"WYF_REMOTE_TOKEN": token, **own})
-    return relays, set(re.split(r"[\s,]+", read_text(CHANNELS / "parked-sign-in-lanes")))
+    return relays, parked_lanes()
+
+
+def parked_lanes():
+    return set(re.split(r"[\s,]+", read_text(CHANNELS / "parked-sign-in-lanes")))
 
 
 def active_lane():

@@ -4,10 +4,10 @@ There is one relay for each lane that isn't parked, and one for each connection 
 the lanes stands in WORKSPACE/state/gateway-status.json, for the primary one, and gateway-status.<lane>.json; what it sees
 of the lane that the user has chosen, also in DATA/run/gateway-status.json. It tells it again when it gets SIGUSR1, which
 shows that it is alive. It carries no messages. Where no relay is set up there is nothing to wait for, which counts as
-connected. The lanes are read when it starts.
+connected. The lanes are read when it starts, and from then on only which of them are parked, for the connections.
 
 The API listens on 127.0.0.1, port 7843 or KESTREL_API_PORT (0: a free one; the status names it), and wants the token in
-WORKSPACE/state/agent-api.token. It lists the connections, adds one by its code, "https://SERVER/…|SECRET", and makes
+WORKSPACE/state/agent-api.token, which is there as long as it listens. It lists the connections that work, adds one by its code, "https://SERVER/…|SECRET", and makes
 one the primary one. While a server's lane is parked, so is the connection that was added, unless it is promoted, which
 makes it the primary one. Beside the API stands the page of dashboard.py.
 """
@@ -34,11 +34,13 @@ from urllib.parse import urlsplit
 sys.path.insert(0, str(Path(__file__).absolute().parents[1]))
 from src import dashboard  # noqa: E402
 from src.kestrel_config import data_dir, read_json, resolve_workspace  # noqa: E402
-from src.lanes import active_lane, read_lanes, relay_of, server_of  # noqa: E402
+from src.lanes import active_lane, parked_lanes, read_lanes, relay_of, server_of  # noqa: E402
 from src.service import become_the_only_one, tell, write_private  # noqa: E402
 
 STATE = resolve_workspace() / "state"
 CONNECTIONS = STATE / "connections.json"
+TOKEN = STATE / "agent-api.token"
+CHOSEN_STATUS = data_dir() / "run/gateway-status.json"
 CHECK_SECONDS = 30
 
 
@@ -80,7 +82,6 @@ class Relays:
     def __init__(self):
         self.lanes, parked = read_lanes()
         self.served = {lane: relay for lane, relay in self.lanes.items() if lane not in parked}
-        self.parked_servers = {server_of(relay) for lane, relay in self.lanes.items() if relay and lane in parked}
         self.seen = {}
         self.next_check = 0
 
@@ -90,7 +91,8 @@ class Relays:
         return {"connected": not relay, "error": "", "last_ok_ts": 0, "state": "reconnecting" if relay else "connected"}
 
     def is_parked(self, connection):
-        return connection["server"] in self.parked_servers and not connection.get("primary")
+        lanes = {lane for lane, relay in self.lanes.items() if relay and server_of(relay) == connection["server"]}
+        return bool(lanes & parked_lanes()) and not connection.get("primary")
 
     def check_soon(self):
         self.next_check = 0
@@ -131,7 +133,7 @@ class Api(BaseHTTPRequestHandler):
 
     def list_connections(self):
         """One for each server. Unless one was made the primary one, that is the chosen lane's, or the first that runs."""
-        lanes = self.relays.lanes
+        lanes = self.relays.served
         found = {}
         for lane in sorted(filter(lanes.get, lanes), key=lambda lane: lane != active_lane()):
             found.setdefault(server_of(lanes[lane]), {"server": server_of(lanes[lane]), "relay": lanes[lane]})
@@ -265,19 +267,26 @@ def main():
         lane: STATE / ("gateway-status.json" if lane == "primary" else f"gateway-status.{lane}.json")
         for lane in relays.served
     }
-    for file in set(STATE.glob("gateway-status*.json")) - set(files.values()):
-        file.unlink()  # its lane has gone, or is parked now
+    for file in [*STATE.glob("gateway-status*.json"), CHOSEN_STATUS]:
+        file.unlink(missing_ok=True)  # what another gateway has seen
+    try:
+        watch(relays, files)
+    finally:
+        TOKEN.unlink(missing_ok=True)  # from now on anybody may listen in our place
+
+
+def watch(relays, files):
     port, dashboard_port = None, None
     while True:
         dashboard_port = dashboard_port or serve("dashboard", dashboard.PORT, dashboard.Dashboard)
         try:
-            write_private(STATE / "agent-api.token", Api.token + "\n")  # before anybody can ask
+            write_private(TOKEN, Api.token + "\n")  # before anybody can ask
             port = port or serve("local API", int(os.environ.get("KESTREL_API_PORT") or 7843), Api)
             if not port:  # whoever listens there must not get it
-                (STATE / "agent-api.token").unlink()
+                TOKEN.unlink()
             relays.check_when_due()
             chosen = active_lane() if active_lane() in files else next(iter(files), None)
-            for lane, file in [*files.items(), (chosen, data_dir() / "run/gateway-status.json")]:
+            for lane, file in [*files.items(), (chosen, CHOSEN_STATUS)]:
                 relay = relays.served.get(lane)
                 status = {**relays.status(relay), "server": relay and server_of(relay)}
                 status |= {"api_port": port, "dashboard_port": dashboard_port, "written_at": int(time.time())}
