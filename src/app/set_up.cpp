@@ -18,6 +18,7 @@ common::Result<> Program::set_up(std::stop_token stop) {
     engine_.network.warm_up();
     deep_links_.open(start_.arguments);
     cloud_.session.start_with(engine_.lanes.homeserver());
+    connections_.homeserver.complete_choice(stop);
     CHECK(open_main_window());
     boot_.set_phase("HOST hotkeys");
     hotkeys_.load(find_workspace_soon(stop));
@@ -25,6 +26,7 @@ common::Result<> Program::set_up(std::stop_token stop) {
     boot_.set_host_status("ready");
     if (start_.on_ready) start_.on_ready(*this);
     wait_for_page(stop);
+    connections_.homeserver.align_engine(stop);
     agent_.start();
     connections_.start();
     updates_.start(start_.program);

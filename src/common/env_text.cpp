@@ -11,6 +11,12 @@ bool is_quoted(std::string_view value, char quote) {
     return value.size() >= 2 && value.front() == quote && value.back() == quote;
 }
 
+std::string_view without_export(std::string_view line) {
+    line = trim(line);
+    const bool is_exported = line.starts_with("export ") || line.starts_with("export\t");
+    return is_exported ? trim(line.substr(7)) : line;
+}
+
 }  // namespace
 
 std::optional<std::string> env_text_value(std::string_view text, std::string_view key) {
@@ -55,8 +61,7 @@ std::string shell_value(std::string_view text) {
 EnvValues env_values(std::string_view text) {
     EnvValues values;
     for (std::string_view line : lines(text)) {
-        line = trim(line);
-        if (line.starts_with("export ") || line.starts_with("export\t")) line = trim(line.substr(7));
+        line = without_export(line);
         const size_t equals = line.find('=');
         if (line.starts_with('#') || equals == std::string_view::npos) continue;
         values.insert_or_assign(std::string(trim(line.substr(0, equals))), shell_value(line.substr(equals + 1)));
@@ -76,7 +81,7 @@ Result<std::string> set_env_value(std::string_view text, std::string_view key, c
     std::string result;
     bool found = false;
     for (const std::string_view old : lines(text)) {
-        if (!trim(old).starts_with(start)) {
+        if (!without_export(old).starts_with(start)) {
             result.append(old).append("\n");
         } else {
             found = true;

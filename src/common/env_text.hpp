@@ -28,8 +28,8 @@ std::string shell_value(
 enum class EnvQuotes { none, single };  // single: as a shell writes them
 enum class EnvPlace { same, end };      // where the line of a key goes that is there already
 
-// The text with that value, or without that key when there is no value. The other lines stay. Fails when the value
-// holds a control character, which could begin another line.
+// The text with that value, or without that key when there is no value. "export" may stand before the key. The other
+// lines stay. Fails when the value holds a control character, which could begin another line.
 Result<std::string> set_env_value(std::string_view text, std::string_view key, const std::optional<std::string>& value,
                                   EnvQuotes quotes, EnvPlace place = EnvPlace::same);
 

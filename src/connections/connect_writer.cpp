@@ -42,6 +42,15 @@ Result<> check_binding(const engine::Engine& engine, const Lane& lane, const Exp
     return *bound == agent || *bound == expected.agent ? Result<>() : fail(refusal + "to " + *bound);
 }
 
+// The agent works with that lane, too.
+LaneChoice with_beside(LaneChoice choice, const std::string& lane) {
+    if (choice.parked) std::erase(*choice.parked, lane);
+    return choice;
+}
+
+// The agent has the connection, though not as its primary one.
+bool was_added(const common::Error& error) { return error.kind == common::ErrorKind::already_exists; }
+
 std::string describe_caller(const std::string& caller, const std::string& window) {
     constexpr const char* known[] = {"first_run",         "settings_connect", "settings_reconnect",
                                      "upgrade_reconnect", "regen_stored",     "regen_rotate"};
@@ -86,6 +95,7 @@ Result<std::string> ConnectWriter::write_connect_env(const ConnectRequest& reque
         return outcome;
     };
     CHECK(done("intent", state::write_lane_intent(folders, key, *binding)));
+    CHECK(done("intent", lanes.choose(guard, lanes.choice_without(key))));  // before its token is there
     const bool is_writable = common::strip_control_chars(agent) == agent;
     if (!is_writable) log("agent mxid env persist failed (non-fatal): it contains a control character");
     CHECK(done("token",
@@ -110,23 +120,57 @@ Result<std::string> ConnectWriter::put_to_work(const Lanes::Guard& guard, const 
                                                std::stop_token stop) {
     Lanes& lanes = engine_.lanes;
     const LaneChoice before = lanes.choice();
-    LaneChoice choice = before;
+    LaneChoice choice = with_beside(before, lane.key());
     if (lanes.becomes_active(lane)) choice.lane = lane.key();
     const bool is_chosen = choice.lane == lane.key();
     if (is_chosen) choice.parked = lanes.parked_beside(lane.key());
 
-    const auto work = [&]() -> Result<std::string> {
-        CHECK(lanes.choose(guard, choice));
-        if (register_agent_mcp) {
-            const auto is_new = register_agent_mcp();
-            log("agent MCP registration " +
-                (is_new ? *is_new ? "applied" : "already current" : "skipped: " + is_new.error().text));
+    if (runs_outside()) {
+        const auto handed =
+            offer_.hand_over(lane.key(), token, is_chosen ? Place::primary : Place::secondary, std::move(stop));
+        if (handed) {
+            if (handed->is_connected) CHECK(choose(guard, choice));
+            return handed->text;
         }
-        return bring_to_agent(lane, token, is_chosen ? Place::primary : Place::secondary, stop);
+        if (!was_added(handed.error())) return fail("not connected: " + handed.error().text, handed.error().kind);
+        CHECK(choose(guard, with_beside(before, lane.key())));
+        return fail(handed.error());
+    }
+    const auto move = [&]() -> Result<Brought> {
+        CHECK(choose(guard, choice));
+        return bring_to_agent(lane, stop);
     };
-    auto outcome = work();
+    auto brought = move();
     // A program that is quitting leaves it to its next start to go on with the new lane.
-    if (!outcome && outcome.error().kind != common::ErrorKind::stopped) (void)lanes.choose(guard, before);
+    const bool is_put_off = !brought && brought.error().kind == common::ErrorKind::stopped;
+    if (!is_put_off && !(brought && brought->is_at_work)) (void)choose(guard, before);
+    if (!brought) return std::move(brought).failure();
+    return brought->text;
+}
+
+Result<> ConnectWriter::choose(const Lanes::Guard& guard, const LaneChoice& choice) {
+    CHECK(engine_.lanes.choose(guard, choice));
+    register_tools();
+    return {};
+}
+
+void ConnectWriter::register_tools() {
+    if (!register_agent_mcp) return;
+    const auto is_new = register_agent_mcp();
+    log("agent MCP registration " +
+        (is_new ? *is_new ? "applied" : "already current" : "skipped: " + is_new.error().text));
+}
+
+Result<std::string> ConnectWriter::accept_offer(std::stop_token stop) {
+    const auto guard = engine_.lanes.lock(stop);
+    if (!guard) return fail("the program is ending; nothing was connected", common::ErrorKind::stopped);
+    const LaneChoice before = engine_.lanes.choice();
+    CHECK(engine_.lanes.choose(*guard, with_beside(before, offer_.lane())));
+    auto outcome = offer_.core_connect_accept(std::move(stop));
+    if (outcome || was_added(outcome.error()))
+        register_tools();
+    else
+        (void)engine_.lanes.choose(*guard, before);
     return outcome;
 }
 
@@ -138,31 +182,29 @@ bool ConnectWriter::runs_outside() {
            core.socket != engine_.core.core_tmux_socket();
 }
 
-Result<std::string> ConnectWriter::bring_to_agent(const Lane& lane, const common::Secret& token, Place place,
-                                                  std::stop_token stop) {
-    if (runs_outside()) {
-        auto outcome = offer_.hand_over(token, place, std::move(stop));
-        if (outcome || outcome.error().kind == common::ErrorKind::already_exists) return outcome;
-        return fail("not connected: " + outcome.error().text, outcome.error().kind);
-    }
+Result<ConnectWriter::Brought> ConnectWriter::bring_to_agent(const Lane& lane, std::stop_token stop) {
     using enum engine::GatewayRestartOutcome::Kind;
     const engine::GatewayRestartOutcome restart = agent_.restart_gateway(std::move(stop));
     const std::string saved = lane.is_primary() ? "token saved" : "token saved for lane " + lane.host;
     switch (restart.kind) {
         case restarted:
-            return "connected — " + saved + (lane.is_primary() ? ", gateway restarting" : ", its gateway restarting");
+            return Brought{true, "connected — " + saved +
+                                     (lane.is_primary() ? ", gateway restarting" : ", its gateway restarting")};
         case no_control_script:
-            return saved + (lane.is_primary() ? " (engine not bundled — manage the gateway where it runs)"
-                                              : " (engine not bundled — launch its bridge where the engine runs)");
+            return Brought{
+                true, saved + (lane.is_primary() ? " (engine not bundled — manage the gateway where it runs)"
+                                                 : " (engine not bundled — launch its bridge where the engine runs)")};
         case failed:
             log("token saved, but gateway restart failed (the gateway check decides): " + restart.text);
-            return "token saved — gateway restart failed (" + restart.text + "); checking whether the gateway is up";
+            return Brought{false, "token saved — gateway restart failed (" + restart.text +
+                                      "); checking whether the gateway is up"};
         case unfinished: break;
     }
     return fail("token saved, but the " + restart.text, restart.error);
 }
 
 void ConnectWriter::add_commands(commands::Table& table) {
+    table.add("core_connect_accept", {}, this, &ConnectWriter::accept_offer);
     using Text = std::optional<std::string>;
     table.add("write_connect_env",
               {"envLine", "agentId", "homeserver", "expectedBinding", "opId", "account", "journey", "caller"},

@@ -41,17 +41,26 @@ public:
     // Gives the agent the lane's tools, and tells whether they are new to it. It runs under the lane lock.
     std::function<common::Result<bool>()> register_agent_mcp = {};
 
-    // A sentence for the user. Once the token is saved, every failure says so.
+    // A sentence for the user. Once the token is saved, every failure says so. Unless the agent then works with the
+    // lane, it stays where it was.
     common::Result<std::string> write_connect_env(const ConnectRequest& request, std::stop_token stop);
+
+    // The user agrees that his agent joins another chat server.
+    common::Result<std::string> accept_offer(std::stop_token stop);
 
     void add_commands(commands::Table& table);
 
 private:
     common::Result<std::string> put_to_work(const state::Lanes::Guard& guard, const state::Lane& lane,
                                             const common::Secret& token, std::stop_token stop);
+    common::Result<> choose(const state::Lanes::Guard& guard, const state::LaneChoice& choice);
+    void register_tools();
     bool runs_outside();
-    common::Result<std::string> bring_to_agent(const state::Lane& lane, const common::Secret& token, Place place,
-                                               std::stop_token stop);
+    struct Brought {
+        bool is_at_work;   // the agent with the lane, or it will be as soon as its engine runs
+        std::string text;  // a sentence for the user
+    };
+    common::Result<Brought> bring_to_agent(const state::Lane& lane, std::stop_token stop);
 
     engine::Engine& engine_;
     engine::AgentControl& agent_;

@@ -10,19 +10,25 @@ namespace connections {
 using common::fail;
 using common::Result;
 
-Result<std::string> CoreConnectOffer::hand_over(const common::Secret& code, Place place, std::stop_token stop) {
+Result<CoreConnectOffer::Handed> CoreConnectOffer::hand_over(const std::string& lane, const common::Secret& code,
+                                                             Place place, std::stop_token stop) {
     const auto workspace = engine_.workspace.resolve_workspace_cached();
     if (!workspace) return fail("your agent runs outside the app, but its workspace could not be found");
     TRY(const ConnectionsSummary current, list_core_connections(engine_, *workspace, stop));
     TRY(const std::string server, preview_connect_code(engine_, *workspace, code, stop));
     if (std::ranges::count(current.servers, server) > 0) {
         TRY(const auto outcome, add_core_connection(engine_, *workspace, code, {}, place, stop));
-        return describe(outcome);
+        return Handed{true, describe(outcome)};
     }
-    exchange(std::make_shared<Offer>(*workspace, code, server));
+    exchange(std::make_shared<Offer>(lane, *workspace, code, server));
     tell_pages();
-    return "token saved — your agent on this computer is not on " + server +
-           " yet; answer the card in the Console to connect it";
+    return Handed{false, "token saved — your agent on this computer is not on " + server +
+                             " yet; answer the card in the Console to connect it"};
+}
+
+std::string CoreConnectOffer::lane() {
+    const Pending offer = pending();
+    return offer ? offer->lane : "";
 }
 
 std::optional<CoreConnectOffer::View> CoreConnectOffer::core_connect_offer(std::stop_token stop) {
@@ -82,7 +88,6 @@ void CoreConnectOffer::tell_pages() { engine_.events.emit("core-connect-offer", 
 
 void CoreConnectOffer::add_commands(commands::Table& table) {
     table.add("core_connect_offer", {}, this, &CoreConnectOffer::core_connect_offer);
-    table.add("core_connect_accept", {}, this, &CoreConnectOffer::core_connect_accept);
     table.add("core_connect_decline", {}, this, &CoreConnectOffer::core_connect_decline);
 }
 

@@ -19,8 +19,14 @@ class CoreConnectOffer {
 public:
     explicit CoreConnectOffer(engine::Engine& engine) : engine_(engine) {}
 
-    // Says in a sentence what came of it: the agent is connected, or the user is being asked.
-    common::Result<std::string> hand_over(const common::Secret& code, Place place, std::stop_token stop);
+    struct Handed {
+        bool is_connected;  // else the user is being asked
+        std::string text;   // the same as a sentence
+    };
+    // The code is that of a lane, by its key.
+    common::Result<Handed> hand_over(const std::string& lane, const common::Secret& code, Place place,
+                                     std::stop_token stop);
+    std::string lane();  // of the code that waits; empty when none does
 
     struct View {
         std::string server;
@@ -43,6 +49,7 @@ public:
 
 private:
     struct Offer {
+        std::string lane;
         std::filesystem::path workspace;
         common::Secret code;
         std::string server;

@@ -1,5 +1,8 @@
 #include "connections/homeserver_switch.hpp"
 
+#include <algorithm>
+
+#include "common/print.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "connections/lane_switch.hpp"
@@ -72,6 +75,42 @@ Result<std::string> HomeserverSwitch::note_active_homeserver(const std::string& 
     }
     if (restart.kind == unfinished) return fail(restart.text, restart.error);
     return fail("gateway restart for " + homeserver + " failed (will retry on next launch): " + restart.text);
+}
+
+void HomeserverSwitch::complete_choice(std::stop_token stop) {
+    Lanes& lanes = engine_.lanes;
+    const auto guard = lanes.lock(std::move(stop));
+    const std::vector<std::string> installed = lanes.installed();
+    if (!guard || installed.empty()) return;
+    const LaneChoice before = lanes.choice();
+    LaneChoice choice = before;
+    const auto has = [](const auto& names, const std::string& lane) { return std::ranges::count(names, lane) > 0; };
+    // One that has no token yet.
+    if (choice.parked) std::erase_if(*choice.parked, [&](const auto& lane) { return !has(installed, lane); });
+    if (choice.homeserver && choice.lane && *choice.lane != "all") {
+        const auto lane = lanes.serving(*choice.homeserver);
+        const bool is_parked = lane && choice.parked && has(*choice.parked, *lane);
+        if (lane && (lane != choice.lane || is_parked)) choice = {lane, choice.homeserver, lanes.parked_beside(*lane)};
+    }
+    if (choice == before) return;
+    const auto outcome = lanes.choose(*guard, choice);
+    common::print_error("lane switch: a choice that was broken off " +
+                        (outcome ? "is complete, lane " + choice.lane.value_or("unset") : outcome.error().text));
+}
+
+void HomeserverSwitch::align_engine(std::stop_token stop) {
+    const int64_t changed = engine_.lanes.changed_at();
+    const auto is_older_gateway = [&](const platform::ProcessInfo& process) {
+        constexpr int64_t inexact = 2;
+        return process.command.contains("remote-gateway-bridge") &&
+               process.command.contains(engine_.layout.engine_dir().native()) &&
+               platform::process_start_time(process.id).value_or(INT64_MAX) <= changed + inexact;
+    };
+    const common::TimeLimit limit(engine_.host.clock, std::chrono::seconds(30), std::move(stop));
+    const bool is_behind = std::ranges::any_of(engine_.list_processes(), is_older_gateway);
+    using enum engine::GatewayRestartOutcome::Kind;
+    if (is_behind && agent_.restart_gateway(limit.token()).kind == restarted) return;  // which sees to the rest
+    switch_lane(engine_);
 }
 
 SignInLanes HomeserverSwitch::sign_in_lanes() const {

@@ -39,6 +39,12 @@ public:
 
     void add_commands(commands::Table& table);
 
+    // For the program's start, before the engine's: the one before may have been killed while it wrote a choice or a
+    // lane.
+    void complete_choice(std::stop_token stop);
+    // Right after that, has an engine that outlived it follow.
+    void align_engine(std::stop_token stop);
+
     SignInLanes sign_in_lanes() const;
     // Both give a sentence for the user. When the gateway cannot restart, it stays with the server that it had.
     common::Result<std::string> note_active_homeserver(const std::string& homeserver,

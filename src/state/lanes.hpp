@@ -82,6 +82,9 @@ public:
     // Whether a new connection to that lane belongs to the server that the user works with.
     bool becomes_active(const Lane& lane) const;
 
+    // When what the gateway reads at its start was last changed, in seconds since 1970; 0 when there is nothing.
+    int64_t changed_at() const;
+
     bool is_connected(std::string_view key) const;  // has a token, or an old engine's address and agent
 
     // Fails when the file is there and cannot be read.
@@ -92,6 +95,9 @@ public:
     common::Result<> choose(const Guard& guard, const LaneChoice& choice);
     // The lanes that rest when that one works: all but it and those that the user has started. None rests for "all".
     std::vector<std::string> parked_beside(std::string_view key) const;
+    // The choice as it is, but that the agent doesn't work with a new lane yet: it is parked. One that works already
+    // goes on, and so does the only one.
+    LaneChoice choice_without(std::string_view key) const;
     // Takes it off the parked ones for good.
     common::Result<> keep_running(const Guard& guard, const std::string& key);
 

@@ -52,7 +52,7 @@ TEST(EnvText, SetsOneKeyAndKeepsTheOtherLines) {
     } cases[] = {
         {"", "a", EnvQuotes::none, same, "KEY=a\n"},
         {"# hint\r\nKEY=1\n\n  KEY=2\nKEYS=3", "a b", EnvQuotes::none, same, "# hint\nKEY=a b\n\nKEY=a b\nKEYS=3\n"},
-        {"KEY=1\nexport KEY=2\n#KEY=3", "it's", EnvQuotes::single, end, "export KEY=2\n#KEY=3\nKEY='it'\\''s'\n"},
+        {"KEY=1\nexport KEY=2\n#KEY=3", "it's", EnvQuotes::single, end, "#KEY=3\nKEY='it'\\''s'\n"},
         {"A=1\nKEY=1\nB=2\nKEY=", std::nullopt, EnvQuotes::none, same, "A=1\nB=2\n"},
         {"A=1\r\nB=2", std::nullopt, EnvQuotes::none, same, "A=1\r\nB=2"},
     };

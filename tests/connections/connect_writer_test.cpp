@@ -65,6 +65,39 @@ TEST_F(ConnectWriterTest, ConnectsLanesAndTheirAgents) {
     EXPECT_EQ(control.restarts.size(), 3);
 }
 
+TEST_F(ConnectWriterTest, LeavesTheAgentWhereItIsUnlessTheGatewayStarts) {
+    const auto connect_to = [&](const std::string& server) {
+        call(table, "write_connect_env", Json::Object{{"envLine", "https://" + server + "|t"}, {"homeserver", server}});
+        return engine.lanes.choice();
+    };
+    using Names = std::vector<std::string>;
+    control.gateway = {failed, "exit 2"};
+    EXPECT_EQ(connect_to("one.org"), state::LaneChoice());  // the only one never rests
+    ASSERT_TRUE(engine.lanes.choose(*engine.lanes.lock({}), {"one_dorg", "one.org", Names()}));
+    std::vector<std::optional<std::string>> registered;
+    services->writer.register_agent_mcp = [&] {
+        registered.push_back(engine.lanes.choice().lane);
+        return true;
+    };
+    EXPECT_EQ(connect_to("two.org"), (state::LaneChoice{"one_dorg", "one.org", Names{"two_dorg"}}));
+    EXPECT_EQ(registered.back(), "one_dorg");
+    EXPECT_EQ(connect_to("one.org"), (state::LaneChoice{"one_dorg", "one.org", Names{"two_dorg"}}));
+    control.gateway = {restarted};
+    EXPECT_EQ(connect_to("two.org"), (state::LaneChoice{"two_dorg", "one.org", Names{"one_dorg"}}));
+    EXPECT_EQ(registered.back(), "two_dorg");
+}
+
+TEST_F(ConnectWriterTest, ATokenGoesToTheServerOfItsCode) {
+    for (const std::string folder : {"wayfarer", "two.org"})
+        write(channels / folder / ".env", "export REMOTE_TASK_URL=https://old\nexport REMOTE_TASK_TOKEN=old\n");
+    connect(R"({"envLine":"new"})");
+    EXPECT_EQ(lane_file("wayfarer"), "export REMOTE_TASK_URL=https://old\nWYF_REMOTE_TOKEN='new'\n");
+    connect(R"({"envLine":"https://one|new"})");
+    EXPECT_EQ(lane_file("wayfarer"), "WYF_REMOTE_TOKEN='https://one|new'\n");
+    connect(R"({"envLine":"https://two|new","homeserver":"two.org"})");
+    EXPECT_EQ(lane_file("two.org"), "WYF_REMOTE_TOKEN='https://two|new'\n");
+}
+
 TEST_F(ConnectWriterTest, WritesNothingWhenItRefuses) {
     connect(R"({"envLine":"t","agentId":"@a:two.org","homeserver":"two.org"})");
     ASSERT_TRUE(services->sessions.begin("u1"));

@@ -86,6 +86,27 @@ TEST_F(HomeserverSwitchTest, StaysWithTheServerThatItHadWhenTheGatewayCannotRest
     EXPECT_EQ(engine.lanes.active(), "two_dexample");
 }
 
+TEST_F(HomeserverSwitchTest, CompletesAChoiceThatWasBrokenOff) {
+    using state::LaneChoice;
+    using Names = std::vector<std::string>;
+    const std::string one = "wayfarer.example", two = "two.example";
+    const LaneChoice on_one{"primary", one, Names{"two_dexample"}}, on_two{"two_dexample", two, Names{"primary"}};
+    const std::pair<LaneChoice, LaneChoice> cases[] = {
+        {on_one, on_one},
+        {{"two_dexample", one, on_one.parked}, on_one},          // only the first file was written
+        {{"two_dexample", two, on_one.parked}, on_two},          // all but the last
+        {{"primary", one, Names()}, {"primary", one, Names()}},  // the user has agreed to both
+        {{"primary", "three.example", on_one.parked}, {"primary", "three.example", on_one.parked}},
+        {{"all", two, Names{"two_dexample"}}, {"all", two, Names{"two_dexample"}}},
+        {{"primary", one, Names{"two_dexample", "new"}}, on_one},  // a lane that has no token yet
+    };
+    for (const auto& [before, after] : cases) {
+        ASSERT_TRUE(engine.lanes.choose(*engine.lanes.lock({}), before));
+        service.complete_choice({});
+        EXPECT_EQ(engine.lanes.choice(), after) << before.lane.value() << " " << before.homeserver.value();
+    }
+}
+
 TEST_F(HomeserverSwitchTest, ForgetsAServerThatTheUserLeavesBeforeItsTurn) {
     note("wayfarer.example");
     const std::string before = lanes();
