@@ -2,8 +2,10 @@
 // services-status.json and core-status.json every 15 s and soon after one was started.
 //
 // The program starts one whenever it wants to talk to it: a line on the standard input says who is signed in to the
-// cloud. The newest one that is talked to replaces all others. It outlives the program, and ends at SIGTERM.
+// cloud. The newest one that is talked to replaces all others. It outlives the program, and ends at SIGTERM. But when the
+// program has gone because its user has logged out, it ends the engine.
 
+import { execFile, spawn } from "node:child_process";
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
@@ -72,7 +74,9 @@ function end(pid, signal) {
 }
 
 function listen() {
-    createInterface({ input: process.stdin }).on("line", (line) => {
+    const lines = createInterface({ input: process.stdin });
+    lines.on("close", endAfterLogout);
+    lines.on("line", (line) => {
         try {
             const message = JSON.parse(line);
             if (message.type !== "cloud-session") return;
@@ -82,6 +86,24 @@ function listen() {
             console.log("a line on the standard input is no message");
         }
     });
+}
+
+// A program that starts anew replaces us within seconds.
+async function endAfterLogout() {
+    await sleep(5000);
+    const state = await new Promise((resolve) => {
+        const question = ["show-user", `${process.getuid()}`, "--property=State", "--value"];
+        execFile("loginctl", question, { timeout: 5000 }, (_, answer) => resolve(answer));
+    });
+    if (state?.trim() !== "closing") return;
+    console.log("the user has logged out; the engine ends");
+    const script = join(dirname(process.argv[1]), "kestrel-ctl.sh");
+    // It ends us, too, unless somebody is just starting the core.
+    for (;;) {
+        const stopping = spawn(process.env.KESTREL_BASH || "bash", [script, "stop"], { detached: true, stdio: "ignore" });
+        await new Promise((resolve) => stopping.on("exit", resolve).on("error", resolve));
+        await sleep(1000);
+    }
 }
 
 // When the core or the gateway was last started: each writes a file then.

@@ -10,7 +10,7 @@
 
 namespace platform {
 
-// The computer shuts down or restarts, or the user has logged off. False where nobody can tell.
+// The computer shuts down or restarts, which ends all programs; logging out doesn't. False where nobody can tell.
 bool session_is_ending();
 
 // How long nobody has touched keyboard and mouse. Fails where the desktop does not tell.

@@ -17,7 +17,7 @@ void log(const std::string& line) { common::print_error("kestrel-engine: " + lin
 
 void EngineStop::leave_engine(AtQuit wish) {
     if (session_is_ending_())
-        log("Windows is ending the session; leaving the engine to it");
+        log("the computer shuts down; leaving the engine to it");
     else if (wish == AtQuit::restart_program)
         log("restart in flight — leaving engine running for the relaunched app to adopt");
     else if (wish == AtQuit::keep_engine)

@@ -11,7 +11,7 @@ namespace supervision {
 
 class EngineStop {
 public:
-    // `session_is_ending` tells whether the computer shuts down or logs its user off.
+    // `session_is_ending` tells whether the computer shuts down.
     EngineStop(engine::Engine& engine, EngineLaunch& launch, LaunchLock& lock, std::function<bool()> session_is_ending)
         : engine_(engine), launch_(launch), lock_(lock), session_is_ending_(std::move(session_is_ending)) {}
 

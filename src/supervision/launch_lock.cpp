@@ -7,10 +7,21 @@ namespace supervision {
 using namespace std::chrono_literals;
 
 std::optional<LaunchLock::Guard> LaunchLock::acquire_launch_lock(std::chrono::seconds limit, std::stop_token stop) {
-    auto mutex = mutex_.lock(stop);
-    if (!mutex) return std::nullopt;
+    std::optional<common::FairMutex::Guard> mutex;
+    std::optional<common::TimeLimit> end;  // begins with the first look at the file
+    common::Result<platform::FileLock> file = common::fail("");
+    do {
+        if (mutex) {
+            mutex.reset();
+            clock_.sleep(200ms, end->token());
+        }
+        mutex = mutex_.lock(stop);
+        if (!mutex) return std::nullopt;
+        if (!end) end.emplace(clock_, limit, stop);
+        file = platform::lock_file(file_, clock_, 0s, stop);
+    } while (!file && file.error().kind == common::ErrorKind::timed_out && !end->passed());
+
     Guard guard{*std::move(mutex)};
-    auto file = platform::lock_file(file_, clock_, limit, stop);
     if (file) {
         guard.file = *std::move(file);
     } else if (file.error().kind == common::ErrorKind::stopped) {

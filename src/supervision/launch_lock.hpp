@@ -23,7 +23,8 @@ public:
         bool timed_out = false;  // somebody else held the file for the whole limit
     };
 
-    // Waits for the mutex without a limit, then for the file as long as the limit says. None when `stop` came first.
+    // Waits for the mutex without a limit, then for the file as long as the limit says. Whoever waits for the file
+    // holds up nobody who waits for less. None when `stop` came first.
     std::optional<Guard> acquire_launch_lock(std::chrono::seconds limit, std::stop_token stop);
 
     // For restarts: five seconds, then a failure of kind already_exists.

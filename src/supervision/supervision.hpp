@@ -22,7 +22,7 @@
 namespace supervision {
 
 struct Supervision : engine::AgentControl {
-    // `session_is_ending` tells whether the computer shuts down or logs its user off.
+    // `session_is_ending` tells whether the computer shuts down.
     Supervision(engine::Engine& engine, EngineLaunch::Shown shown, std::function<bool()> reload_main_webview,
                 std::function<bool()> session_is_ending = platform::session_is_ending);
 

@@ -152,10 +152,9 @@ TEST_F(GioDesktopTest, HearsOneClickOnANotificationUntilItCloses) {
     }
 }
 
-TEST_F(GioDesktopTest, TellsWhetherTheUserLeavesTheComputer) {
+TEST_F(GioDesktopTest, TellsWhetherTheComputerShutsDown) {
     EXPECT_FALSE(session_is_ending()) << "nobody is there to tell";
-    for (const auto& [answer, is_ending] :
-         {std::pair("(<true>,)", true), std::pair("(<'closing'>,)", true), std::pair("(<'active'>,)", false)}) {
+    for (const auto& [answer, is_ending] : {std::pair("(<true>,)", true), std::pair("(<false>,)", false)}) {
         Service login("org.freedesktop.login1", answer);
         EXPECT_EQ(session_is_ending(), is_ending) << answer;
     }

@@ -161,6 +161,9 @@ TEST_F(RestartTest, IsRefusedWhileAnotherProgramHoldsTheLock) {
     ASSERT_TRUE(other);
     ASSERT_TRUE(becomes_true([&] { return std::filesystem::exists(folder / "held"); }));
 
+    // Whoever has more time holds up nobody.
+    auto patient =
+        std::async(std::launch::async, [&] { return supervision.launch_lock.acquire_launch_lock(180s, {}); });
     auto refused = start_restart();
     EXPECT_EQ(refused.wait_for(300ms), std::future_status::timeout);
     host.clock.advance(5s);
@@ -169,6 +172,7 @@ TEST_F(RestartTest, IsRefusedWhileAnotherProgramHoldsTheLock) {
     auto waiting = start_restart();
     EXPECT_EQ(waiting.wait_for(100ms), std::future_status::timeout);
     std::filesystem::remove(folder / "other.sh");
+    EXPECT_TRUE(patient.get()->file);
     EXPECT_EQ(waiting.get(), "bundled core restarted");
     EXPECT_EQ(read(folder / "runs"), "restart-core\n");
 }
