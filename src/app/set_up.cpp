@@ -1,5 +1,7 @@
 // What happens at every start, in this order. It runs on a thread of its own beside the windows.
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "app/context/product.hpp"
@@ -60,15 +62,19 @@ common::Result<> Program::show_start_up_error(const common::Error& error, std::s
     const std::string reason = common::error_words(error);
     common::print_error("[localhost-server] port " + port + " could not be bound (" + reason +
                         "); showing the startup error, then quitting");
+    const auto owner = in_use ? engine_.port_owner(addresses_.ui_port) : std::nullopt;
+    const bool is_anothers = owner && *owner != ::geteuid();
     const std::string beginning = "Tessel shows its window from port " + port + " on this computer, and ";
     shell_.ask({.kind = shell::Dialog::Kind::error,
                 .title = "Tessel can't open",
                 .message = beginning +
-                           (in_use ? "another app is already using that port.\n\nUsually it is another copy of "
-                                     "Tessel that is still running. Quit it, or the app using port " +
-                                         port + ", then open Tessel again."
-                                   : "could not open that port (" + reason +
-                                         ").\n\nOpen Tessel again. If it still can't open, restart this computer."),
+                           (is_anothers ? "another user of this computer has that port.\n\nUsually Tessel is still "
+                                          "running for them. Ask them to quit it, then open Tessel again."
+                            : in_use    ? "another app is already using that port.\n\nUsually it is another copy of "
+                                          "Tessel that is still running. Quit it, or the app using port " +
+                                           port + ", then open Tessel again."
+                                     : "could not open that port (" + reason +
+                                           ").\n\nOpen Tessel again. If it still can't open, restart this computer."),
                 .buttons = {"Quit Tessel"}},
                stop);
     // Whoever has the port may be another copy of the program, and the engine its own.

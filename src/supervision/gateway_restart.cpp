@@ -22,7 +22,9 @@ std::string describe_exit(std::optional<int> exit_code, const std::string& last_
 
 GatewayRestartOutcome GatewayRestart::restart_gateway(std::stop_token stop) {
     const GatewayRestartOutcome outcome = run_control_script(std::move(stop));
-    if (outcome.kind == GatewayRestartOutcome::Kind::restarted) connections::switch_lane(engine_);
+    if (outcome.kind != GatewayRestartOutcome::Kind::restarted) return outcome;
+    connections::switch_lane(engine_);
+    engine_.core_changed.tell();
     return outcome;
 }
 

@@ -502,8 +502,19 @@ TEST_F(OwnPage, ConnectsTheAgentAndMovesItBetweenServers) {
     words_with("It is saved.", "Your agent has joined");
     type("Connect code", "https://three.example|t");
     answer("write_connect_env", "connected — token saved, gateway restarting");
+    const auto say = [&](const char* state) {
+        answers_["console_status"] = Json::Object{{"core_running", true}, {"gateway_state", state}};
+    };
+    say("reconnecting");
     answer("note_active_homeserver", "active homeserver unchanged");
+    words_with("Connecting…", "Your agent has joined");
+    say("connected");
     words_with("Your agent has joined three.example.");
+    say("auth_rejected");
+    type("Connect code", "https://three.example|t");
+    answer("write_connect_env", "connected — token saved, gateway restarting");
+    answer("note_active_homeserver", "active homeserver unchanged");
+    words_with("three.example doesn't accept this code.", "Your agent has joined");
     type("Connect code", "https://three.example|t");
     take("write_connect_env").answer(common::fail("obsolete_operation: unknown_operation: …"));
     words_with("Your chat connects this computer now.");
@@ -521,7 +532,7 @@ TEST_F(OwnPage, ConnectsTheAgentAndMovesItBetweenServers) {
     words_with("Not now");
     press("Not now");
     answer("core_connect_decline");
-    EXPECT_EQ(calls_["write_connect_env"], 4);
+    EXPECT_EQ(calls_["write_connect_env"], 5);
 }
 
 TEST_F(OwnPage, LeadsThroughAnUpdate) {

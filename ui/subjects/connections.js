@@ -84,6 +84,20 @@ async function write(code, homeserver) {
   }
 }
 
+// Its gateway asks the server once it has started, which may take a few seconds.
+async function joinServer(server) {
+  let state;
+  for (let tries = 0; tries < 20; ++tries) {
+    ({ gateway_state: state } = await wyf.invoke("console_status"));
+    if (state === "connected") return `Your agent has joined ${server}.`;
+    if (state === "auth_rejected") throw `${server} doesn't accept this code. Get a new one there.`;
+    await new Promise((resolve) => setTimeout(resolve, 1_000));
+  }
+  throw state === "reconnecting"
+    ? `${server} can't be reached. Check the address in the code; your agent goes on trying.`
+    : `Your agent has not reached ${server} yet. It goes on trying.`;
+}
+
 async function connect(code, tell) {
   const [, homeserver] = /^(https?:\/\/[^\s|]+)\|\S+$/.exec(code) ?? [];
   if (!URL.canParse(homeserver)) throw "This is no connect code. One begins with the address of its chat server.";
@@ -96,7 +110,7 @@ async function connect(code, tell) {
   if (kind === "external") return outcome;
   // Either may have restarted the gateway, and without that the agent isn't there.
   const outcomes = [outcome, await moveTo(homeserver)];
-  return outcomes.some((text) => text.includes("gateway restarting")) ? `Your agent has joined ${server}.` : outcome;
+  return outcomes.some((text) => text.includes("gateway restarting")) ? joinServer(server) : outcome;
 }
 
 // "two_dexample" is two.example.
