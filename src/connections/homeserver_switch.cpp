@@ -7,6 +7,7 @@
 #include "common/url.hpp"
 #include "connections/lane_switch.hpp"
 #include "engine/engine.hpp"
+#include "state/connect_state.hpp"
 
 namespace connections {
 namespace {
@@ -77,11 +78,26 @@ Result<std::string> HomeserverSwitch::note_active_homeserver(const std::string& 
     return fail("gateway restart for " + homeserver + " failed (will retry on next launch): " + restart.text);
 }
 
+namespace {
+
+// The token may be there, but not whose it is.
+void complete_binding(engine::Engine& engine, const std::string& lane) {
+    const auto intent = state::read_lane_state(engine.host.folders, lane).intent;
+    const auto token = engine.lanes.token(lane);
+    if (!intent || intent->agent.empty() || intent->agent != engine.lanes.agent(lane) || !token || !*token) return;
+    if (state::agent_of_lane(engine.host.folders, lane, (*token)->token)) return;
+    const auto outcome = state::write_lane_agent(engine.host.folders, lane, intent->agent, (*token)->token);
+    if (!outcome) common::print_error("lane switch: the agent of lane " + lane + ": " + outcome.error().text);
+}
+
+}  // namespace
+
 void HomeserverSwitch::complete_choice(std::stop_token stop) {
     Lanes& lanes = engine_.lanes;
     const auto guard = lanes.lock(std::move(stop));
     const std::vector<std::string> installed = lanes.installed();
     if (!guard || installed.empty()) return;
+    for (const std::string& lane : installed) complete_binding(engine_, lane);
     const LaneChoice before = lanes.choice();
     LaneChoice choice = before;
     const auto has = [](const auto& names, const std::string& lane) { return std::ranges::count(names, lane) > 0; };

@@ -304,6 +304,17 @@ Result<std::optional<LaneToken>> Lanes::token(std::string_view key) const {
     return std::optional(LaneToken{variable, url, common::Secret(token)});
 }
 
+std::string Lanes::agent(std::string_view key) const {
+    EnvValues values = read_values(folder() / "wayfarer/.env");
+    if (key != primary_lane) {
+        const auto lanes = declared_lanes(values);
+        const auto lane = std::ranges::find(lanes, key, &Declared::key);
+        if (lane == lanes.end()) return "";
+        values = read_values(folder() / lane->folder / ".env");
+    }
+    return value_of(values, "AGENT_MXID");
+}
+
 Result<> Lanes::choose(const Guard&, const LaneChoice& choice) {
     const auto write = [&](const char* name, const std::string& what,
                            const std::optional<std::string>& text) -> Result<> {

@@ -91,6 +91,8 @@ public:
     common::Result<common::EnvValues> environment(const Lane& lane) const;
     common::Result<std::optional<LaneToken>> token(std::string_view key) const;
 
+    std::string agent(std::string_view key) const;  // that connect() wrote with the lane's token; may be empty
+
     // Writes what differs from the choice as it is, the lane first.
     common::Result<> choose(const Guard& guard, const LaneChoice& choice);
     // The lanes that rest when that one works: all but it and those that the user has started. None rests for "all".

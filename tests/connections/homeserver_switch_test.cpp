@@ -107,6 +107,18 @@ TEST_F(HomeserverSwitchTest, CompletesAChoiceThatWasBrokenOff) {
     }
 }
 
+TEST_F(HomeserverSwitchTest, KnowsWhoseTokenAConnectHasLeftThatWasKilled) {
+    ASSERT_TRUE(state::write_lane_intent(host.folders, "primary", {.agent = "@new:wayfarer.example", .at = 1}));
+    write(lane_file("wayfarer"),
+          "WYF_REMOTE_TOKEN='https://wayfarer.example|by-hand'\nAGENT_MXID='@p:wayfarer.example'\n");
+    service.complete_choice({});
+    EXPECT_FALSE(state::agent_of_lane(host.folders, "primary", Secret("by-hand")));
+    write(lane_file("wayfarer"),
+          "WYF_REMOTE_TOKEN='https://wayfarer.example|new'\nAGENT_MXID='@new:wayfarer.example'\n");
+    service.complete_choice({});
+    EXPECT_EQ(state::agent_of_lane(host.folders, "primary", Secret("new")), "@new:wayfarer.example");
+}
+
 TEST_F(HomeserverSwitchTest, ForgetsAServerThatTheUserLeavesBeforeItsTurn) {
     note("wayfarer.example");
     const std::string before = lanes();

@@ -247,7 +247,9 @@ install_beside_another() {
 }
 check "what another installation has brought is not downloaded again" install_beside_another
 
-check "everything stops" control stop
+printf '#!/bin/sh\necho closing' >"$HOME/bin/loginctl" && chmod +x "$HOME/bin/loginctl"
+PATH=$HOME/bin:$PATH WYF_CLOUD_SESSION_STDIN=1 node "$engine/sidecar-supervisor.mjs" </dev/null >/dev/null 2>&1 &
+check "everything stops when the program ends with its user's session" becomes nothing_runs
 check "… and leaves no token for whoever takes the gateway's port" test ! -e "$state/agent-api.token"
 far=$HOME/$(printf '%0100d' 0)
 "$here/stand_in_cli.sh" "$far" claude
