@@ -133,7 +133,7 @@ check "… or answers with nonsense" becomes is gateway_state reconnecting
 relay_address=http://127.0.0.1:$(cat "$HOME/relay")
 connections() { # path below the API's, request
     local port
-    port=$(grep -o '"api_port": [0-9]*' "$data/run/gateway-status.json" | cut -d ' ' -f 2)
+    port=$(grep -so '"api_port": [0-9]*' "$data/run/gateway-status.json" | cut -d ' ' -f 2)
     curl -s -H "Authorization: Bearer $(cat "$state/agent-api.token")" ${2+-d "$2"} \
         "http://127.0.0.1:$port/api/v1/connections$1"
 }
@@ -247,7 +247,7 @@ install_beside_another() {
 }
 check "what another installation has brought is not downloaded again" install_beside_another
 
-printf '#!/bin/sh\necho closing' >"$HOME/bin/loginctl" && chmod +x "$HOME/bin/loginctl"
+mkdir -p "$HOME/bin" && printf '#!/bin/sh\necho closing' >"$HOME/bin/loginctl" && chmod +x "$HOME/bin/loginctl"
 PATH=$HOME/bin:$PATH WYF_CLOUD_SESSION_STDIN=1 node "$engine/sidecar-supervisor.mjs" </dev/null >/dev/null 2>&1 &
 check "everything stops when the program ends with its user's session" becomes nothing_runs
 check "… and leaves no token for whoever takes the gateway's port" test ! -e "$state/agent-api.token"
