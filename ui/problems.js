@@ -27,7 +27,13 @@ const sentences = [
   [/^your agent runs outside the app|^your agent's workspace|^could not resolve the core workspace/, noFolder],
   [/^(not connected: )?your agent( on this computer)? did not answer at/, noAnswer],
   [/^nothing is waiting to connect/, "This offer is over. Add the server again."],
-  [/^token saved|^gateway restart|^lane .* kept, but/, "It is saved. Your agent connects with its next start."],
+  [/^your agent's local API key could not be read/, noAnswer],
+  [
+    /another user of this computer has port/,
+    "Tessel runs for another user of this computer, in your agent's place. Ask them to quit it, then try again.",
+  ],
+  [/^token saved|^gateway restart/, "Your agent could not join, and stays where it was. Try again with “Switch”."],
+  [/^lane .* kept, but/, "It is saved. Your agent connects with its next start."],
 
   // The cloud
   [/^sign-in timed out/, "You did not sign in in time. Try again."],

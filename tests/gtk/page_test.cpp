@@ -499,7 +499,7 @@ TEST_F(OwnPage, ConnectsTheAgentAndMovesItBetweenServers) {
               Json(Json::Object{{"envLine", "https://three.example|t"}, {"homeserver", "https://three.example"}}));
     EXPECT_EQ(answer("note_active_homeserver", "active homeserver unchanged")["homeserver"],
               Json("https://three.example"));
-    words_with("It is saved.", "Your agent has joined");
+    words_with("stays where it was.", "Your agent has joined");
     type("Connect code", "https://three.example|t");
     answer("write_connect_env", "connected — token saved, gateway restarting");
     const auto say = [&](const char* state) {
@@ -514,7 +514,7 @@ TEST_F(OwnPage, ConnectsTheAgentAndMovesItBetweenServers) {
     type("Connect code", "https://three.example|t");
     answer("write_connect_env", "connected — token saved, gateway restarting");
     answer("note_active_homeserver", "active homeserver unchanged");
-    words_with("three.example doesn't accept this code.", "Your agent has joined");
+    words_with("This code doesn't count at three.example.", "Your agent has joined");
     type("Connect code", "https://three.example|t");
     take("write_connect_env").answer(common::fail("obsolete_operation: unknown_operation: …"));
     words_with("Your chat connects this computer now.");

@@ -90,11 +90,11 @@ async function joinServer(server) {
   for (let tries = 0; tries < 20; ++tries) {
     ({ gateway_state: state } = await wyf.invoke("console_status"));
     if (state === "connected") return `Your agent has joined ${server}.`;
-    if (state === "auth_rejected") throw `${server} doesn't accept this code. Get a new one there.`;
+    if (state === "auth_rejected") throw `This code doesn't count at ${server}. Get a new one there.`;
     await new Promise((resolve) => setTimeout(resolve, 1_000));
   }
   throw state === "reconnecting"
-    ? `${server} can't be reached. Check the address in the code; your agent goes on trying.`
+    ? `Your agent can't reach ${server}. Check the address in the code. It goes on trying.`
     : `Your agent has not reached ${server} yet. It goes on trying.`;
 }
 
