@@ -1,43 +1,14 @@
 #include "net/http_client.hpp"
 
-#include <curl/curl.h>
-
 #include <algorithm>
-#include <cerrno>
 
-#include "common/bug.hpp"
 #include "common/text.hpp"
-#include "common/url.hpp"
-#include "platform/network_environment.hpp"
+#include "net/curl.hpp"
 
 namespace net {
 namespace {
 
-using common::ErrorKind;
 using common::Result;
-
-constexpr size_t max_idle_lines = 4;
-
-ErrorKind kind_of(CURLcode code, long system_error) {
-    switch (code) {
-        case CURLE_OPERATION_TIMEDOUT: return ErrorKind::timed_out;
-        case CURLE_COULDNT_RESOLVE_HOST: return ErrorKind::host_unknown;
-        case CURLE_PEER_FAILED_VERIFICATION: return ErrorKind::certificate;
-        case CURLE_COULDNT_CONNECT:
-            if (system_error == ECONNREFUSED) return ErrorKind::refused;
-            return system_error == ETIMEDOUT ? ErrorKind::timed_out : ErrorKind::connection;
-        case CURLE_COULDNT_RESOLVE_PROXY:
-        case CURLE_PROXY:
-        case CURLE_SSL_CONNECT_ERROR:
-        case CURLE_SEND_ERROR:
-        case CURLE_RECV_ERROR:
-        case CURLE_GOT_NOTHING:
-        case CURLE_PARTIAL_FILE:
-        case CURLE_HTTP2:
-        case CURLE_HTTP2_STREAM: return ErrorKind::connection;
-        default: return ErrorKind::other;
-    }
-}
 
 // Methods and names of headers. The library sends them as they are, so a line break would begin another header.
 bool is_token(std::string_view text) {
@@ -76,6 +47,7 @@ int prepare_to_send(void* target, char*, char*, int, int) {
 
 size_t send_body(char* space, size_t, size_t size, void* target) {
     Exchange& exchange = *static_cast<Exchange*>(target);
+    if (exchange.request.upload->is_ready && !exchange.request.upload->is_ready()) return CURL_READFUNC_PAUSE;
     Result<size_t> filled = exchange.request.upload->read({space, size});
     if (filled) return *filled;
     exchange.outcome = std::move(filled).failure();
@@ -96,7 +68,8 @@ size_t receive_header(const char* bytes, size_t, size_t size, void* target) {
             {std::string(line.substr(0, colon)), std::string(common::trim(line.substr(colon + 1)))});
     } else {
         if (exchange.request.on_status) exchange.request.on_status(response.status);
-        if (exchange.request.receive && response.ok() && !std::exchange(exchange.has_head, true) &&
+        const bool is_received = response.ok() || (exchange.request.receives_refusals && response.status >= 200);
+        if (exchange.request.receive && is_received && !std::exchange(exchange.has_head, true) &&
             !exchange.continues(exchange.request.receive(response, {})))
             return 0;
     }
@@ -116,39 +89,18 @@ size_t receive_body(const char* bytes, size_t, size_t size, void* target) {
     return size;
 }
 
-// Runs the transfer to its end; none when the stop request came first.
-std::optional<CURLcode> perform(CURLM* multi, CURL* transfer, std::stop_token stop) {
-    const std::stop_callback wake(stop, [&] { curl_multi_wakeup(multi); });
-    curl_multi_add_handle(multi, transfer);
-    std::optional<CURLcode> result;
-    while (!result && !stop.stop_requested()) {
-        int count = 0;
-        if (const CURLMcode error = curl_multi_perform(multi, &count); error != CURLM_OK)
-            common::bug(curl_multi_strerror(error));
-        if (const CURLMsg* message = curl_multi_info_read(multi, &count))
-            result = message->data.result;
-        else
-            curl_multi_poll(multi, nullptr, 0, 60'000, nullptr);
-    }
-    curl_multi_remove_handle(multi, transfer);
-    return result;
-}
-
 }  // namespace
 
 // Carries one request at a time, and keeps its connections.
-struct HttpClient::Line {
-    std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> multi{curl_multi_init(), curl_multi_cleanup};
-    std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> transfer{curl_easy_init(), curl_easy_cleanup};
-};
+struct HttpClient::Line : curl::Line {};
 
-HttpClient::HttpClient(const platform::Environment& environment) : environment_(environment) {}
+HttpClient::HttpClient(const platform::Environment& environment, size_t max_idle)
+    : environment_(environment), max_idle_(max_idle) {}
 HttpClient::~HttpClient() = default;
 
 Result<HttpResponse> HttpClient::send(const HttpRequest& request, std::stop_token stop) {
     CHECK(check(request));
     TRY(const common::Url url, common::parse_url(request.url));
-    static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
     std::unique_ptr<Line> line;
     {
         const std::scoped_lock lock(mutex_);
@@ -159,7 +111,7 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, std::stop_toke
     }
     if (!line) line = std::make_unique<Line>();
     CURL* transfer = line->transfer.get();
-    if (ready != CURLE_OK || !line->multi || !transfer) return common::fail("the HTTP client cannot start");
+    CHECK(curl::check_start(*line));
 
     const bool takes_any_certificate = request.certificates == Certificates::any_on_loopback && url.is_loopback();
     const bool follows = request.redirects == Redirects::follow && !takes_any_certificate;
@@ -168,33 +120,21 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, std::stop_toke
     curl_easy_setopt(transfer, CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(transfer, CURLOPT_FOLLOWLOCATION, follows ? 1L : 0L);
     curl_easy_setopt(transfer, CURLOPT_MAXREDIRS, 10L);
-    curl_easy_setopt(transfer, CURLOPT_SSL_VERIFYPEER, takes_any_certificate ? 0L : 1L);
-    curl_easy_setopt(transfer, CURLOPT_SSL_VERIFYHOST, takes_any_certificate ? 0L : 2L);
-    curl_easy_setopt(transfer, CURLOPT_NOSIGNAL, 1L);
-    curl_easy_setopt(transfer, CURLOPT_QUICK_EXIT, 1L);  // a stop does not wait for a name server
     curl_easy_setopt(transfer, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
-    curl_easy_setopt(transfer, CURLOPT_TCP_KEEPALIVE, 1L);  // who waits for a computer that has gone learns of it
-    curl_easy_setopt(transfer, CURLOPT_TCP_KEEPINTVL, 10L);
     curl_easy_setopt(transfer, CURLOPT_LOW_SPEED_LIMIT, static_cast<long>(request.min_speed));
     curl_easy_setopt(transfer, CURLOPT_LOW_SPEED_TIME, static_cast<long>(request.patience.count()));
 
-    // Both are always set: the library would look into the system's environment for what is missing. A redirect from
-    // http to https stays with the first one's proxy.
-    const auto variable = [&](std::string_view name) {
-        return platform::proxy_variable(environment_, name).value_or("");
-    };
-    std::string proxy = variable(url.scheme == "https" ? "HTTPS_PROXY" : "HTTP_PROXY");
-    if (proxy.empty()) proxy = variable("ALL_PROXY");
-    const std::string no_proxy = variable("NO_PROXY");
-    if (request.proxy == Proxy::none || no_proxy == "*") proxy.clear();
-    curl_easy_setopt(transfer, CURLOPT_PROXY, proxy.c_str());
-    curl_easy_setopt(transfer, CURLOPT_NOPROXY, (no_proxy + ",localhost,127.0.0.0/8,::1").c_str());
+    curl::set_route(transfer, url, request.proxy, takes_any_certificate, environment_);
 
     std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> headers(nullptr, curl_slist_free_all);
     const auto add_line = [&](const std::string& line) {
         headers.reset(curl_slist_append(headers.release(), line.c_str()));
     };
     add_line("Expect:");  // no waiting for a permission to send the body
+    if (request.exact_target) {
+        curl_easy_setopt(transfer, CURLOPT_REQUEST_TARGET, request.exact_target->c_str());
+        if (!find_header(request.headers, "Accept")) add_line("Accept:");
+    }
     if (!find_header(request.headers, "Content-Type")) add_line("Content-Type:");
     for (const auto& [name, value] : request.headers) add_line(value.empty() ? name + ";" : name + ": " + value);
     curl_easy_setopt(transfer, CURLOPT_HTTPHEADER, headers.get());
@@ -226,8 +166,8 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, std::stop_toke
     char reason[CURL_ERROR_SIZE] = "";
     curl_easy_setopt(transfer, CURLOPT_ERRORBUFFER, reason);
 
-    const std::optional<CURLcode> result = perform(line->multi.get(), transfer, stop);
-    if (!result) return common::fail("the request was stopped", ErrorKind::stopped);
+    const std::optional<CURLcode> result = curl::perform(*line, request.caller, stop);
+    if (!result) return common::fail("the request was stopped", common::ErrorKind::stopped);
     long proxy_status = 0;
     long system_error = 0;
     curl_easy_getinfo(transfer, CURLINFO_HTTP_CONNECTCODE, &proxy_status);
@@ -235,12 +175,12 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, std::stop_toke
     curl_easy_reset(transfer);  // forgets what lies on this function's stack, not the connection
     {
         const std::scoped_lock lock(mutex_);
-        if (idle_.size() < max_idle_lines) idle_.push_back(std::move(line));
+        if (idle_.size() < max_idle_) idle_.push_back(std::move(line));
     }
     if (*result != CURLE_OK && proxy_status == 407) return HttpResponse{.status = 407};
     CHECK(std::move(exchange.outcome));
     if (*result != CURLE_OK)
-        return common::fail(*reason ? reason : curl_easy_strerror(*result), kind_of(*result, system_error));
+        return common::fail(*reason ? reason : curl_easy_strerror(*result), curl::kind_of(*result, system_error));
     return std::move(exchange.response);
 }
 

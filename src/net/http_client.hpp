@@ -44,6 +44,7 @@ struct HttpResponse {
 struct Upload {
     std::function<common::Result<size_t>(std::span<char>)> read;  // fills the space, or a part of it; 0 at the end
     std::optional<uint64_t> size = {};
+    std::function<bool()> is_ready = {};  // else read() is asked again once the request's caller has sent something
 };
 
 struct HttpRequest {
@@ -58,7 +59,11 @@ struct HttpRequest {
     // Asked once the other side is reached. A failure ends the request before anything is sent, and is what send()
     // returns.
     std::function<common::Result<>()> may_send = {};
+    bool receives_refusals = false;                  // takes the body of every answer
     std::function<void(int status)> on_status = {};  // once the headers are there, whatever becomes of the body
+    // For requests that are passed on: the target as it came, in place of the URL's, and no header beside those above.
+    std::optional<std::string> exact_target = {};
+    std::optional<int> caller = {};  // the socket of whoever waits for the answer: nobody does once he has hung up
     Redirects redirects = Redirects::report;
     Proxy proxy = Proxy::of_environment;
     Certificates certificates = Certificates::checked;
@@ -71,7 +76,8 @@ struct HttpRequest {
 
 class HttpClient {
 public:
-    explicit HttpClient(const platform::Environment& environment);
+    // Keeps so many connections for the next requests.
+    explicit HttpClient(const platform::Environment& environment, size_t max_idle = 4);
     ~HttpClient();
 
     // Every status is an answer, also 407 from a proxy that asks for credentials. The kind of a failure tells how far
@@ -83,6 +89,7 @@ private:
     struct Line;
 
     const platform::Environment& environment_;
+    const size_t max_idle_;
     std::mutex mutex_;
     std::vector<std::unique_ptr<Line>> idle_;
 };

@@ -1,8 +1,10 @@
 #include "net/loopback_server.hpp"
 
+#include <fmt/format.h>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -32,6 +34,7 @@ constexpr auto unread_limit = 30s;  // for a client that takes nothing of its an
 struct Head {
     std::string version;
     uint64_t body_size = 0;
+    bool body_is_chunked = false;
     bool asks_to_close = false;
     bool asks_to_stay = false;
 
@@ -54,7 +57,8 @@ void apply_header(Head& head, const Header& header) {
             head.asks_to_close |= common::equals_ignoring_ascii_case(common::trim(token), "close");
         }
     } else if (header.name == "transfer-encoding") {
-        head.asks_to_close = true;  // such a body is not understood, so nothing can follow it
+        head.asks_to_close = true;  // only streams understand such a body, so nothing can follow it
+        head.body_is_chunked = common::equals_ignoring_ascii_case(header.value, "chunked");
     } else if (header.name == "content-length") {
         const char* start = header.value.data() + header.value.starts_with('+');
         const char* end = header.value.data() + header.value.size();
@@ -64,11 +68,32 @@ void apply_header(Head& head, const Header& header) {
     }
 }
 
+std::string length_line(uint64_t size) { return "Content-Length: " + std::to_string(size) + "\r\n"; }
+std::string connection_line(bool keep_open) {
+    return keep_open ? "Connection: keep-alive\r\n" : "Connection: close\r\n";
+}
+
+// What comes before the body. The last lines say how long that is, and what becomes of the connection.
+std::string head_text(const Response& response, std::string_view last_lines) {
+    std::string head = "HTTP/1.1 " + response.status + "\r\n";
+    for (const Header& header : response.headers)
+        if (header.value.find_first_of("\r\n") == std::string::npos) head += header.name + ": " + header.value + "\r\n";
+    return head.append(last_lines) + "\r\n";
+}
+
 }  // namespace
+
+Result<> Stream::answer(const Response& whole) {
+    const std::string_view body = whole.body ? std::string_view(*whole.body) : std::string_view();
+    CHECK(begin(whole, body.size()));
+    CHECK(write(body));
+    return end();
+}
 
 class LoopbackServer::Connection {
 public:
-    Connection(common::Clock& clock, const Settings& settings, const Handler& handler, Descriptor socket)
+    using AnyHandler = std::variant<Handler, StreamHandler>;
+    Connection(common::Clock& clock, const Settings& settings, const AnyHandler& handler, Descriptor socket)
         : clock_(clock),
           settings_(settings),
           handler_(handler),
@@ -116,7 +141,9 @@ private:
         }
         Request request;
         const std::optional<Head> head = read_head(request);
-        if (!head || head->body_size > settings_.max_body) return false;
+        if (!head) return false;
+        if (const auto* handler = std::get_if<StreamHandler>(&handler_)) return serve_stream(*handler, request, *head);
+        if (head->body_size > settings_.max_body) return false;
         const auto& methods = settings_.methods;
         if (!methods.empty() && std::ranges::find(methods, request.method) == methods.end()) {
             const std::string allowed = common::join(methods, ", ");
@@ -127,8 +154,11 @@ private:
         bool keep_open = head->keep_open();
         if (keep_open || has_content) keep_open &= read_body(request.body, head->body_size);
         waiting_since_ = common::Instant::max();
-        return send(handler_(request), request.method != "HEAD", keep_open) && keep_open;
+        return send(std::get<Handler>(handler_)(request), request.method != "HEAD", keep_open) && keep_open;
     }
+
+    class Exchange;
+    bool serve_stream(const StreamHandler& handler, const Request& request, const Head& head);
 
     std::optional<Head> read_head(Request& request) {
         std::optional<InputLimit> limit;  // a head mostly comes whole, and a limit costs the clock's thread a wake-up
@@ -163,7 +193,7 @@ private:
         head_size += end + 1;
         std::string line = buffer_.substr(0, end);
         buffer_.erase(0, end + 1);
-        if (head_size > settings_.max_head || !common::is_utf8(line)) return std::nullopt;
+        if (head_size > settings_.max_head || (!serves_streams() && !common::is_utf8(line))) return std::nullopt;
         line.erase(line.find_last_not_of('\r') + 1);
         return line;
     }
@@ -194,13 +224,8 @@ private:
 
     bool send(const Response& response, bool with_body, bool keep_open) {
         const std::string_view body = response.body ? std::string_view(*response.body) : std::string_view();
-        std::string head = "HTTP/1.1 " + response.status + "\r\n";
-        for (const Header& header : response.headers)
-            if (header.value.find_first_of("\r\n") == std::string::npos)
-                head += header.name + ": " + header.value + "\r\n";
-        head += "Content-Length: " + std::to_string(body.size()) + "\r\nConnection: ";
-        head += keep_open ? "keep-alive\r\n\r\n" : "close\r\n\r\n";
-        return write(head, with_body ? body : std::string_view());
+        return write(head_text(response, length_line(body.size()) + connection_line(keep_open)),
+                     with_body ? body : std::string_view());
     }
 
     bool write(std::string_view head, std::string_view body) {
@@ -222,19 +247,144 @@ private:
             if (stop_.stop_requested()) return false;
             const common::Instant now = clock_.now();
             if (sent > 0 || !stalled) stalled = now;
-            if (now - *stalled >= unread_limit) return false;
+            if (now - *stalled >= unread_limit && !serves_streams()) return false;
         }
     }
 
+    bool serves_streams() const { return std::holds_alternative<StreamHandler>(handler_); }
+
     common::Clock& clock_;
     const Settings& settings_;
-    const Handler& handler_;
+    const AnyHandler& handler_;
     const Descriptor socket_;
     std::stop_token stop_;
     std::string buffer_;  // received and not yet used
     std::atomic<common::Instant> waiting_since_;
     std::atomic<bool> input_ended_ = false;
 };
+
+class LoopbackServer::Connection::Exchange final : public Stream {
+public:
+    Exchange(Connection& connection, const Request& request, const Head& head)
+        : connection_(connection),
+          left_(head.body_is_chunked ? 0 : head.body_size),
+          may_be_chunked_(head.version != "HTTP/1.0"),
+          keep_open_(head.body_is_chunked ? may_be_chunked_ : head.keep_open()),
+          has_body_(request.method != "HEAD"),
+          has_more_chunks_(head.body_is_chunked) {
+        const std::string* expected = find_header(request.headers, "expect");
+        waits_for_go_ahead_ = expected && common::equals_ignoring_ascii_case(*expected, "100-continue");
+    }
+
+    // True when another request may follow.
+    bool is_complete() const { return has_ended_ && keep_open_ && left_ == 0 && !has_more_chunks_; }
+
+    Result<size_t> read(std::span<char> space) override {
+        if (std::exchange(waits_for_go_ahead_, false) && !connection_.write("HTTP/1.1 100 Continue\r\n\r\n", {}))
+            return gone();
+        if (left_ == 0 && has_more_chunks_) CHECK(begin_chunk());
+        if (left_ == 0) return size_t{0};
+        std::string& buffer = connection_.buffer_;
+        if (buffer.empty() && !connection_.receive()) return gone();
+        const size_t size = std::min({space.size(), buffer.size(), static_cast<size_t>(left_)});
+        std::ranges::copy_n(buffer.begin(), static_cast<ptrdiff_t>(size), space.begin());
+        buffer.erase(0, size);
+        left_ -= size;
+        if (left_ == 0 && has_more_chunks_ && !read_line()) return gone();
+        return size;
+    }
+
+    bool is_ready() const override {
+        if ((left_ == 0 && !has_more_chunks_) || !connection_.buffer_.empty() || waits_for_go_ahead_) return true;
+        pollfd input{socket(), POLLIN, 0};
+        return ::poll(&input, 1, 0) != 0;
+    }
+
+    Result<> begin(const Response& head, std::optional<uint64_t> size) override {
+        constexpr std::string_view bodiless[] = {"204", "304"};
+        if (std::ranges::find(bodiless, head.status.substr(0, 3)) != std::end(bodiless)) has_body_ = false;
+        std::string length = size && !head.status.starts_with("204") ? length_line(*size) : "";
+        unsent_ = size;
+        if (has_body_ && !size) {
+            is_chunked_ = may_be_chunked_;
+            keep_open_ &= is_chunked_;  // else the body's end is the connection's
+            if (is_chunked_) length = "Transfer-Encoding: chunked\r\n";
+        }
+        return sent(connection_.write(head_text(head, length + connection_line(keep_open_)), {}));
+    }
+
+    Result<> write(std::string_view piece) override {
+        if (!has_body_ || piece.empty()) return {};
+        if (unsent_) *unsent_ -= std::min<uint64_t>(*unsent_, piece.size());
+        std::string beginning;
+        if (is_chunked_)
+            beginning = fmt::format("{}{:x}\r\n", std::exchange(has_chunks_, true) ? "\r\n" : "", piece.size());
+        return sent(connection_.write(beginning, piece));
+    }
+
+    Result<> end() override {
+        has_ended_ = !has_body_ || unsent_.value_or(0) == 0;
+        if (!has_body_ || !is_chunked_) return {};
+        return sent(connection_.write(has_chunks_ ? "\r\n0\r\n\r\n" : "0\r\n\r\n", {}));
+    }
+
+    Result<Taken> switch_protocols(const Headers& headers) override {
+        keep_open_ = false;
+        CHECK(sent(connection_.write(head_text({.status = "101 Switching Protocols", .headers = headers}, ""), {})));
+        return Taken{socket(), std::exchange(connection_.buffer_, {})};
+    }
+
+    int socket() const override { return connection_.socket_.get(); }
+
+private:
+    static common::Failure gone() { return common::fail("the client has gone", common::ErrorKind::stopped); }
+
+    Result<> sent(bool outcome) {
+        if (outcome) return {};
+        keep_open_ = false;
+        return gone();
+    }
+
+    std::optional<std::string> read_line() {
+        size_t size = 0;
+        return connection_.read_line(size);
+    }
+
+    // Its size, and after the last one the lines that may follow.
+    Result<> begin_chunk() {
+        const std::optional<std::string> line = read_line();
+        if (!line) return gone();
+        const std::string_view digits = common::trim(std::string_view(*line).substr(0, line->find(';')));
+        const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), left_, 16);
+        if (digits.empty() || error != std::errc() || end != digits.data() + digits.size())
+            return common::fail("the request's body is broken");
+        if (left_ > 0) return {};
+        for (auto trailer = read_line(); !trailer || !trailer->empty(); trailer = read_line())
+            if (!trailer) return gone();
+        has_more_chunks_ = false;
+        return {};
+    }
+
+    Connection& connection_;
+    uint64_t left_;  // of the request's body, or of its chunk
+    const bool may_be_chunked_;
+    bool keep_open_;
+    bool has_body_;  // the answer
+    bool has_more_chunks_;
+    bool waits_for_go_ahead_ = false;
+    bool is_chunked_ = false;
+    bool has_chunks_ = false;
+    bool has_ended_ = false;
+    std::optional<uint64_t> unsent_;  // of the size that was announced
+};
+
+bool LoopbackServer::Connection::serve_stream(const StreamHandler& handler, const Request& request, const Head& head) {
+    waiting_since_ = common::Instant::max();
+    const std::stop_callback end(stop_, [this] { ::shutdown(socket_.get(), SHUT_RDWR); });
+    Exchange exchange(*this, request, head);
+    handler(request, exchange);
+    return exchange.is_complete();
+}
 
 namespace {
 
@@ -269,12 +419,13 @@ struct LoopbackServer::Listener {
     std::vector<std::weak_ptr<Connection>> connections = {};  // of the thread that accepts them
 };
 
-LoopbackServer::LoopbackServer(common::Clock& clock, Settings settings, Handler handler)
+LoopbackServer::LoopbackServer(common::Clock& clock, Settings settings, std::variant<Handler, StreamHandler> handler)
     : clock_(clock), settings_(std::move(settings)), handler_(std::move(handler)) {}
 
 LoopbackServer::~LoopbackServer() = default;
 
-Result<std::unique_ptr<LoopbackServer>> LoopbackServer::start(common::Clock& clock, Settings settings, Handler handler,
+Result<std::unique_ptr<LoopbackServer>> LoopbackServer::start(common::Clock& clock, Settings settings,
+                                                              std::variant<Handler, StreamHandler> handler,
                                                               std::stop_token stop) {
     std::unique_ptr<LoopbackServer> server(new LoopbackServer(clock, std::move(settings), std::move(handler)));
     const TimeLimit window(clock, 2s, stop);

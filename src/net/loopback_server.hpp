@@ -10,14 +10,20 @@
 // like GET, without the body. Malformed, oversized and stalled requests get no answer. When there are too many
 // connections, a new one takes the place of the one that has waited longest for its client. Destroying the server ends
 // every connection; it waits for handlers that still run and for answers under way, but not for idle clients.
+//
+// A handler that takes a Stream as well reads and writes bodies of any length piece by piece, with as much time as the
+// client takes. The server's end cuts its connection off.
 
 #include <cstdint>
 #include <functional>
 #include <list>
 #include <memory>
+#include <optional>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <thread>
+#include <variant>
 #include <vector>
 
 #include "common/clock.hpp"
@@ -45,6 +51,31 @@ inline std::shared_ptr<const std::string> shared_text(std::string text) {
     return std::make_shared<const std::string>(std::move(text));
 }
 
+// A request's body and its answer. Each call waits for the client; a failure means that he has gone, or the server
+// ends.
+class Stream {
+public:
+    virtual ~Stream() = default;
+
+    virtual common::Result<size_t> read(std::span<char> space) = 0;  // of the body; 0 at its end
+    virtual bool is_ready() const = 0;                               // false: nothing has come that could be read
+
+    // The head goes out at once. Without a size the client learns only at the end how long the body is.
+    virtual common::Result<> begin(const Response& head, std::optional<uint64_t> size) = 0;
+    virtual common::Result<> write(std::string_view piece) = 0;
+    virtual common::Result<> end() = 0;  // else the client learns that something is missing
+    common::Result<> answer(const Response& whole);
+
+    // After the answer 101 the connection is the handler's until he returns.
+    struct Taken {
+        int socket;
+        std::string received;  // what the client has sent already
+    };
+    virtual common::Result<Taken> switch_protocols(const Headers& headers) = 0;
+
+    virtual int socket() const = 0;  // tells whoever waits for something else that the client has gone
+};
+
 class LoopbackServer {
 public:
     struct Settings {
@@ -58,10 +89,12 @@ public:
         common::Duration request_limit = std::chrono::seconds(10);  // for a head to come, and for a body
     };
     using Handler = std::function<Response(const Request&)>;
+    using StreamHandler = std::function<void(const Request&, Stream&)>;
 
     // Tries for two seconds when the port is in use. A failure has the kind of the socket's error and is in the log.
     static common::Result<std::unique_ptr<LoopbackServer>> start(common::Clock& clock, Settings settings,
-                                                                 Handler handler, std::stop_token stop = {});
+                                                                 std::variant<Handler, StreamHandler> handler,
+                                                                 std::stop_token stop = {});
     ~LoopbackServer();
 
     uint16_t port() const { return port_; }
@@ -70,7 +103,7 @@ private:
     class Connection;
     struct Listener;
 
-    LoopbackServer(common::Clock& clock, Settings settings, Handler handler);
+    LoopbackServer(common::Clock& clock, Settings settings, std::variant<Handler, StreamHandler> handler);
 
     common::Result<> bind();
     bool make_room(Listener& listener) const;
@@ -78,7 +111,7 @@ private:
 
     common::Clock& clock_;
     const Settings settings_;
-    const Handler handler_;
+    const std::variant<Handler, StreamHandler> handler_;
     uint16_t port_ = 0;
     std::list<Listener> listeners_;
     common::Tasks connections_;
