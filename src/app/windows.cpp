@@ -1,6 +1,9 @@
 #include "app/windows.hpp"
 
+#include <fmt/format.h>
+
 #include "app/start_script.js.hpp"
+#include "common/digest.hpp"
 #include "common/print.hpp"
 
 namespace app {
@@ -122,10 +125,34 @@ common::Result<> Windows::open_dashboard(const std::string& route) {
     return {};
 }
 
+common::Result<> Windows::open_room_app(const std::string& text) {
+    const auto url = common::parse_url(text);
+    if (!url) return common::fail("bad url: " + url.error().text);
+    if (url->scheme != "https" || !navigation_.is_first_party_host(*url->host) || !url->path.starts_with("/app/"))
+        return common::fail("refused: not a trusted room-app url");
+    const std::string label = fmt::format("roomapp-{:x}", common::siphash(text + '\xff'));
+    std::scoped_lock lock(mutex_);
+    if (shell_.state(label)) {
+        (void)shell_.act(label, WindowAction::focus);
+        return {};
+    }
+    const auto outcome = shell_.open_window({
+        .label = label,
+        .title = "Room App",
+        .url = url->text(),
+        .size = {1100, 800},
+        .may_navigate = [this](const std::string& url) { return navigation_.window_navigation_guard(url); },
+        .on_new_window = [this](const std::string& url) { navigation_.open_in_default_browser(url); },
+    });
+    if (!outcome) return common::fail("window create failed: " + outcome.error().text);
+    return {};
+}
+
 void Windows::add_commands(commands::Table& table) {
     table.add("show_glance", {}, this, &Windows::show_glance);
     table.add("glance_toggle", {}, this, &Windows::toggle_glance);
     table.add("recording_bar_show", {}, this, &Windows::show_recording_bar);
+    table.add("open_room_app_window", {"url"}, this, &Windows::open_room_app);
     table.add("recording_bar_hide", {}, this, &Windows::hide_recording_bar);
 }
 

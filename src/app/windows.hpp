@@ -1,7 +1,7 @@
 #pragma once
 // The windows beside the main one: the agent at a glance, the bar that stands there while it records the screen, and
-// the engine's own pages. And how the main one comes to the front. Any thread but the one that owns the windows may
-// call.
+// the engine's own pages, and those of apps in chat rooms. And how the main one comes to the front. Any thread but the
+// one that owns the windows may call.
 
 #include <functional>
 #include <mutex>
@@ -31,6 +31,8 @@ public:
 
     std::string dashboard_url() const;
     common::Result<> open_dashboard(const std::string& route = "");  // such as "#schedules"
+
+    common::Result<> open_room_app(const std::string& url);  // one window for each text
 
     void add_commands(commands::Table& table);
 

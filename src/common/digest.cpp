@@ -2,6 +2,9 @@
 
 #include <sodium.h>
 
+#include <bit>
+#include <utility>
+
 #include "common/bug.hpp"
 
 namespace common {
@@ -28,6 +31,26 @@ std::string sha256_hex(std::string_view bytes) {
     std::string text;
     append_hex(text, sha256_digest(bytes));
     return text;
+}
+
+uint64_t siphash(std::string_view bytes) {
+    uint64_t a = 0x736f6d6570736575, b = 0x646f72616e646f6d, c = 0x6c7967656e657261, d = 0x7465646279746573;
+    const auto mix = [&] {
+        a += b, b = std::rotl(b, 13) ^ a, a = std::rotl(a, 32);
+        c += d, d = std::rotl(d, 16) ^ c;
+        a += d, d = std::rotl(d, 21) ^ a;
+        c += b, b = std::rotl(b, 17) ^ c, c = std::rotl(c, 32);
+    };
+    const auto take = [&](uint64_t word) { d ^= word, mix(), a ^= word; };
+    uint64_t word = 0;
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        word |= uint64_t{static_cast<unsigned char>(bytes[i])} << (i % 8 * 8);
+        if (i % 8 == 7) take(std::exchange(word, 0));
+    }
+    take(word | uint64_t{bytes.size()} << 56);
+    c ^= 0xff;
+    for (int round = 0; round < 3; ++round) mix();
+    return a ^ b ^ c ^ d;
 }
 
 void append_hex(std::string& text, std::string_view bytes) {

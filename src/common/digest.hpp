@@ -2,6 +2,7 @@
 // SHA-256, hexadecimal text and random identifiers. Bytes are held in strings; hexadecimal digits are lower case.
 // Any thread may call these; none can fail.
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -9,6 +10,9 @@ namespace common {
 
 std::string sha256_digest(std::string_view bytes);  // 32 bytes
 std::string sha256_hex(std::string_view bytes);     // 64 digits; a short fingerprint is their beginning
+
+// SipHash-1-3 without a key: tells texts apart, and is no protection against whoever chooses them.
+uint64_t siphash(std::string_view bytes);
 
 void append_hex(std::string& text, std::string_view bytes);
 bool is_hex32(std::string_view text);  // exactly 32 digits
