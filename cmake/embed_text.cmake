@@ -1,9 +1,9 @@
 # quill_embed_text(target src/shell/gtk/bridge.js) makes `#include "shell/gtk/bridge.js.hpp"` give
-# `inline constexpr std::string_view bridge_js`, the file's text.
+# `inline constexpr std::string_view bridge_js`, the file's text. A file of the system is included by its name alone.
 function(quill_embed_text target file)
     get_filename_component(name ${file} NAME)
-    string(REPLACE "." "_" variable ${name})
-    string(REGEX REPLACE "^src/" "" header ${file})
+    string(REGEX REPLACE "[.-]" "_" variable ${name})
+    string(REGEX REPLACE "^(src|/.*)/" "" header ${file})
     set(header ${CMAKE_BINARY_DIR}/embedded/${header}.hpp)
     set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${file})
     file(READ ${file} text)

@@ -67,6 +67,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                        tasks_.run_in_order("glance", "glance",
                                            [this](std::stop_token) { windows_.prewarm_glance("client ready"); });
                    }),
+      chat_(engine_),
       runtimes_(engine_,
                 {.has_api_key =
                      [this](const std::string& agent, std::stop_token stop) {
@@ -137,6 +138,7 @@ void Program::fill_table() {
     cloud_.add_commands(table_);
     station_terminal_.add_commands(table_);
     connections_.add_commands(table_);
+    chat_.add_commands(table_);
     runtimes_.add_commands(table_);
     health::add_feedback_commands(table_, engine_);
     diagnostics_.add_commands(table_);

@@ -22,6 +22,7 @@
 #include "app/webview_recovery.hpp"
 #include "app/window_memory.hpp"
 #include "app/windows.hpp"
+#include "chat/chat.hpp"
 #include "cloud/cloud.hpp"
 #include "commands/dispatcher.hpp"
 #include "common/newest.hpp"
@@ -112,6 +113,7 @@ private:
     cloud::Cloud cloud_;
     terminal::StationTerminal station_terminal_;
     connections::Connections connections_;
+    chat::Chat chat_;
     runtimes::Runtimes runtimes_;
     Updates updates_;
     Menus menus_;
