@@ -6,6 +6,7 @@ export const places = [
     Usage: ["usage"],
     Cloud: ["cloud"],
     Connections: ["connections"],
+    "Chat rooms": ["chat"],
     "Other agents": ["station"],
   },
   { Health: ["diagnostics", "crash_reports"], "This program": ["program", "update", "keys", "engine"] },

@@ -1,4 +1,4 @@
-// A room app's server for tests: prints its port, and ends with its standard input. Below /app/dev/demo/:
+// A room app's server for tests: prints its process and port, and ends with whoever started it. Below /app/dev/demo/:
 //   (nothing)  a page that tries all of the following, and tells its parent what came of it
 //   cookie     sets one, and says which ones came
 //   upload     answers each piece of the body at once
@@ -14,7 +14,7 @@ const page = `<!doctype html><title>Demo</title><script type="module">
   const text = async (path, options) => (await fetch(path, options)).text();
   const came = [];
   await text("cookie");
-  came.push(await text("cookie"), await text("gzip"), await text("upload", { method: "POST", body: "up" }));
+  came.push((await text("cookie")).split("; ").sort(), await text("gzip"), await text("upload", { method: "POST", body: "up" }));
   came.push(await new Promise((done) => {
     let events = "";
     new EventSource("events").onmessage = ({ data }) =>
@@ -26,6 +26,7 @@ const page = `<!doctype html><title>Demo</title><script type="module">
     socket.onopen = () => socket.send("echo");
     socket.onmessage = ({ data }) => (words += data).endsWith("echo") && done(words);
   }));
+  fetch("ipc://localhost/call_of_a_stranger?1", { method: "POST", body: "{}" });
   came.push(typeof wyf);
   parent.postMessage(came.join("|"), "*");
 </script>`;
@@ -85,5 +86,6 @@ server.on("upgrade", (request, socket) => {
     socket.write(frame(String.fromCharCode(...bytes.subarray(6, 6 + length).map((byte, i) => byte ^ mask[i % 4]))));
   });
 });
-server.listen(0, "127.0.0.1", () => console.log(server.address().port));
-process.stdin.on("end", () => process.exit()).resume();
+server.listen(0, "127.0.0.1", () => console.log(process.pid, server.address().port));
+const { ppid } = process;
+setInterval(() => process.ppid === ppid || process.exit(), 1000);

@@ -1,6 +1,11 @@
 // The program's own page in a real window, with the test in the program's place.
 
+#include "../chat/room_app.hpp"
+#include "../common/call.hpp"
+#include "../common/recording_desktop.hpp"
 #include "app/ui_server.hpp"
+#include "chat/room_apps.hpp"
+#include "commands/catalogue.hpp"
 #include "engine/core_state.hpp"
 #include "gtk_shell_fixture.hpp"
 #include "state/addresses.hpp"
@@ -17,6 +22,7 @@ constexpr const char* eyes_and_hands = R"(
         const wanted = controls.find((control) => control.offsetParent && control.textContent.trim() === words);
         wanted ? wanted.click() : setTimeout(press, 20, words);  // it is not there yet
     };
+    addEventListener("message", ({ data }) => wyf.invoke("words", `said: ${data}`));
     wyf.listen("press", ({ payload }) => press(payload));
     wyf.listen("type", ({ payload: [name, text] }) => {
         const { control } = [...document.querySelectorAll("label")].find(({ textContent }) => textContent === name);
@@ -35,10 +41,12 @@ class OwnPage : public GtkShell {
 protected:
     void open_page(const std::string& place = "") {
         spec_.start_script = eyes_and_hands;
-        spec_.url = "http://localhost:" + std::to_string((*pages_)->port()) + place;
+        spec_.url = page_origin() + place;
         spec_.size = {1000, 700};
         ASSERT_TRUE(the_shell->open_window(spec_));
     }
+
+    std::string page_origin() const { return "http://localhost:" + std::to_string((*pages_)->port()); }
 
     // Answers calls as the program would, until this one comes.
     Call take(std::string_view name) {
@@ -533,6 +541,30 @@ TEST_F(OwnPage, ConnectsTheAgentAndMovesItBetweenServers) {
     press("Not now");
     answer("core_connect_decline");
     EXPECT_EQ(calls_["write_connect_env"], 5);
+}
+
+TEST_F(OwnPage, ShowsARoomAppThatMayCallNothing) {
+    const RoomApp server;
+    const state::Addresses addresses;
+    RecordingDesktop desktop;
+    platform::Host host({}, desktop);
+    chat::RoomApps apps(host, addresses);
+    commands::Table table;
+    apps.add_commands(table);
+    open_page("#/chat-rooms");
+    words_with("Open a room app");
+    type("Open a room app", (server.address() + "/app/dev/demo/").c_str());
+    for (const char* command : {"room_app_proxy", "room_app_live_set"}) {
+        Call call = take(command);
+        call.answer(run_command(table, command, call.arguments));
+    }
+    const Call call = take("call_of_a_stranger");
+    EXPECT_FALSE(commands::is_granted("room_app_proxy", call.caller, {.local_ui = page_origin()}));
+    call.answer(Json());
+    words_with("said: b=2,sid=1|unpacked|got up|123|hello echo|undefined");
+    Call log = take("room_app_network_log");
+    log.answer(run_command(table, "room_app_network_log", log.arguments));
+    words_with("GET /app/dev/demo/socket 101");
 }
 
 TEST_F(OwnPage, LeadsThroughAnUpdate) {

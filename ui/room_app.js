@@ -1,0 +1,59 @@
+// An app of a chat room in a frame, and beside it what it asks its server for.
+
+import { h } from "./elements.js";
+import { Component, createRef } from "./modules/preact.mjs";
+
+const kinds = { refused: "refused", "proxy-error": "no answer" };
+
+// Where the program lets the app run: { source, prefix }.
+export async function openRoomApp(text) {
+  const address = URL.parse(text);
+  if (!address?.pathname.startsWith("/app/")) throw "This is no address of a room app. It has /app/ behind the server.";
+  const base = await wyf.invoke("room_app_proxy", { upstream: address.origin });
+  const prefix = address.pathname.slice(0, address.pathname.lastIndexOf("/") + 1);
+  await wyf.invoke("room_app_live_set", { prefix, on: true });
+  return { source: base + address.pathname + address.search + address.hash, prefix };
+}
+
+export const closeRoomApp = ({ prefix }) => wyf.invoke("room_app_live_set", { prefix, on: false });
+
+export class RoomApp extends Component {
+  state = { requests: [] };
+  view = createRef();
+
+  componentDidMount() {
+    this.timer = setInterval(() => this.view.current.offsetParent && this.read(), 1000);
+  }
+  componentWillUnmount() {
+    clearInterval(this.timer);
+  }
+
+  async read() {
+    const { requests } = this.state;
+    const newer = await wyf.invoke("room_app_network_log", {
+      prefix: this.props.prefix,
+      since: requests[0]?.seq ?? 0,
+    });
+    if (newer.length > 0) this.setState({ requests: [...newer.reverse(), ...requests].slice(0, 500) });
+  }
+
+  render({ source }, { requests }) {
+    return h(
+      "div",
+      { class: "wide room-app", ref: this.view },
+      h("iframe", { src: source, title: "Room app" }),
+      h(
+        "ol",
+        { "aria-label": "Requests", tabIndex: 0 },
+        requests.map(({ seq, method, path, status, ms, kind }) =>
+          h(
+            "li",
+            { key: seq, class: status >= 400 ? "problem" : undefined, title: path },
+            `${method} ${path} `,
+            h("span", { class: "quiet" }, `${kinds[kind] ?? status} · ${ms} ms`),
+          ),
+        ),
+      ),
+    );
+  }
+}
