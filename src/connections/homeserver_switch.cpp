@@ -8,6 +8,7 @@
 #include "connections/lane_switch.hpp"
 #include "engine/engine.hpp"
 #include "state/connect_state.hpp"
+#include "state/homeserver_base.hpp"
 
 namespace connections {
 namespace {
@@ -34,6 +35,7 @@ Result<std::string> HomeserverSwitch::note_active_homeserver(const std::string& 
     const std::string host = common::url_host_lower(homeserver).value_or("");
     if (host.empty()) return fail("empty homeserver");
     if (!state::lane_of_server(engine_.addresses, homeserver)) return fail("invalid homeserver host: " + host);
+    state::record_homeserver_base(engine_.host.folders, homeserver, base_url);
     CHECK(session_.note_cloud_environment(homeserver, stop));
     {
         const std::scoped_lock lock(mutex_);
