@@ -67,7 +67,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                        tasks_.run_in_order("glance", "glance",
                                            [this](std::stop_token) { windows_.prewarm_glance("client ready"); });
                    }),
-      chat_(engine_),
+      chat_(engine_, cloud_),
       runtimes_(engine_,
                 {.has_api_key =
                      [this](const std::string& agent, std::stop_token stop) {
@@ -102,6 +102,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
     host.environment.set("QUILL_USERS_BROWSER", host.environment.get_or("BROWSER", ""));
     host.environment.set("BROWSER", find_resources(start_.program) / "open-in-browser");
     cloud_.session.add_step({.signing_out = [this] { agent_.supervision.receive_watchdog.disarm("signed-out"); }});
+    cloud_.sign_in.set_end_of_others([this] { (void)chat_.sign_in.cancel(); });
     fill_table();
 }
 

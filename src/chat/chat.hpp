@@ -1,20 +1,26 @@
 #pragma once
-// The user's chats: the apps in their rooms. Any thread may use them.
+// The user's chats: his sign-in to their server, and the apps in their rooms. Any thread may use them.
 
 #include "chat/room_apps.hpp"
+#include "chat/sign_in.hpp"
 #include "commands/table.hpp"
 
 namespace engine {
 struct Engine;
 }
 
+namespace cloud {
+struct Cloud;
+}
+
 namespace chat {
 
 struct Chat {
-    explicit Chat(engine::Engine& engine);
+    Chat(engine::Engine& engine, cloud::Cloud& cloud);
 
     void add_commands(commands::Table& table);
 
+    SignIn sign_in;
     RoomApps room_apps;
 };
 

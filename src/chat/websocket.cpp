@@ -13,7 +13,7 @@ namespace {
 using common::fail, common::Result;
 
 std::string upgrade_request(const common::Url& upstream, const net::Request& request, const std::string& target) {
-    std::string text = "GET " + target + " HTTP/1.1\r\nHost: " + upstream.origin().substr(upstream.scheme.size() + 3);
+    std::string text = "GET " + target + " HTTP/1.1\r\nHost: " + upstream.authority();
     for (const auto& [name, value] : request.headers)
         if (name != "host") text += "\r\n" + name + ": " + (is_readable(value) ? value : "");
     return text + "\r\n\r\n";

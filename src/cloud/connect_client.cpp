@@ -20,11 +20,6 @@ std::string join_url(std::string_view base, std::string_view path) {
     return std::string(base.substr(0, base.find_last_not_of('/') + 1)) + "/" + std::string(path);
 }
 
-// Host and port, and nothing else that may stand there.
-std::string homeserver_authority(const common::Url& url) {
-    return url.host.value_or("") + (url.port ? ":" + std::to_string(*url.port) : "");
-}
-
 std::string describe_retry(const net::HttpResponse& response) {
     const std::string* after = net::find_header(response.headers, "Retry-After");
     const auto is_readable = [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); };
@@ -73,7 +68,7 @@ Result<ConnectHttpResult> ConnectClient::send(net::HttpRequest request, const Se
     const auto response = client_.send(request, std::move(stop));
     const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(engine_.host.clock.now() - start);
     const auto log = [&](const std::string& outcome, const std::string& details) {
-        common::print_error(fmt::format("connect: {} host={} {}after={}ms{}", label, homeserver_authority(url), outcome,
+        common::print_error(fmt::format("connect: {} host={} {}after={}ms{}", label, url.authority(), outcome,
                                         elapsed.count(), details));
     };
 

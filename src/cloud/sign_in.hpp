@@ -5,6 +5,7 @@
 #include "cloud/owner_gate.hpp"
 #include "cloud/session.hpp"
 #include "commands/table.hpp"
+#include "net/loopback_server.hpp"
 
 namespace cloud {
 
@@ -14,6 +15,15 @@ struct CloudSessionGrant {
     std::string user_id;
     std::string challenge;  // that it answers
 };
+
+// A page in the browser may bring the session itself: it posts it to this path of a landing place, which `origin` may
+// do. Whatever it sends there gets this answer.
+extern const std::string handoff_path;
+struct Handoff {
+    net::Response answer;
+    std::optional<CloudSessionGrant> grant = {};
+};
+Handoff take_handoff(const net::Request& request, const std::string& challenge, const std::string& origin);
 
 // Whether it looks like the code that stands for a sign-in until somebody redeems it.
 bool is_valid_link_code(std::string_view text);
@@ -30,6 +40,12 @@ public:
     common::Result<std::string> cloud_login_complete(const CloudSessionGrant& grant, const std::string& label,
                                                      uint64_t epoch, std::stop_token stop);
 
+    common::Result<CloudSessionGrant> redeem_handoff_code(const std::string& base, const std::string& code,
+                                                          const std::string& challenge, std::stop_token stop);
+
+    // Before the first command: a sign-in for a certain account ends others that still wait for the browser.
+    void set_end_of_others(std::function<void()> end) { end_others_ = std::move(end); }
+
 private:
     // With an account, nobody else may be signed in to the browser.
     common::Result<std::string> cloud_login_start(const std::optional<std::string>& expected_user_id,
@@ -38,14 +54,13 @@ private:
     common::Result<CloudSessionGrant> wait_for_grant(const Session::Start& start,
                                                      const std::optional<std::string>& expected_user_id,
                                                      std::stop_token stop);
-    common::Result<CloudSessionGrant> redeem_handoff_code(const std::string& base, const std::string& code,
-                                                          const std::string& challenge, std::stop_token stop);
     void resume_after_account_deletion(const std::string& user_id);
 
     engine::Engine& engine_;
     engine::AgentControl& agent_;
     Session& session_;
     OwnerGate& gate_;
+    std::function<void()> end_others_ = [] {};
 };
 
 }  // namespace cloud

@@ -312,6 +312,8 @@ std::string Url::origin() const {
     return scheme + "://" + host.value_or("") + (port ? ":" + std::to_string(*port) : "");
 }
 
+std::string Url::authority() const { return host.value_or("") + (port ? ":" + std::to_string(*port) : ""); }
+
 bool Url::is_loopback() const { return host == "localhost" || host == "127.0.0.1" || host == "[::1]"; }
 
 std::vector<FormField> parse_form(std::string_view text) {

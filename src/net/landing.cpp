@@ -42,28 +42,39 @@ std::string Parameters::get(const std::string& name) const {
 }
 
 common::Result<> wait_for_browser(common::Clock& clock, const Landing& landing, std::stop_token stop) {
-    std::mutex judging;
-    bool has_ended = false;
-    common::Signal end;
-    const auto answer = [&](const Request& request) {
-        const std::scoped_lock lock(judging);
-        if (has_ended) return not_found();
+    struct Place {
+        const Landing landing;
+        std::mutex judging = {};
+        bool has_ended = false;
+        Response afterwards = not_found();
+        common::Signal end = {};
+    };
+    const auto place = std::make_shared<Place>(landing);
+    const auto answer = [place](const Request& request) {
+        const std::scoped_lock lock(place->judging);
         const Parameters parameters = parameters_of(request);
-        Judgement judgement = landing.judge(request, proves(request, parameters, landing) ? &parameters : nullptr);
-        has_ended = judgement.ends_wait;
-        if (has_ended) end.notify();
+        const bool is_proven = proves(request, parameters, place->landing);
+        if (place->has_ended) return is_proven ? place->afterwards : not_found();
+        Judgement judgement = place->landing.judge(request, is_proven ? &parameters : nullptr);
+        place->has_ended = judgement.ends_wait;
+        if (place->has_ended) place->end.notify();
         return std::move(judgement.answer);
     };
-    {
-        constexpr size_t max_size = 16 * 1024;
-        const auto server = LoopbackServer::start(
-            clock, {.name = "sign-in", .port = landing.port, .methods = {}, .max_head = max_size, .max_body = max_size},
-            answer, stop);
-        if (!server) return common::fail("could not bind listener: " + server.error().text, server.error().kind);
-        CHECK(landing.open((*server)->port()));
-        end.wait(stop);
-    }  // an answer that was being judged at the stop has counted
-    if (!has_ended) return common::fail("the browser did not come back", common::ErrorKind::stopped);
+    constexpr size_t max_size = 16 * 1024;
+    auto server = LoopbackServer::start(
+        clock, {.name = "sign-in", .port = landing.port, .methods = {}, .max_head = max_size, .max_body = max_size},
+        answer, stop);
+    if (!server) return common::fail("could not bind listener: " + server.error().text, server.error().kind);
+    CHECK(landing.open((*server)->port()));
+    place->end.wait(stop);
+
+    std::unique_lock lock(place->judging);  // an answer that was being judged at the stop has counted
+    const bool came_back = std::exchange(place->has_ended, true);
+    std::optional<Landing::Afterwards> afterwards = landing.afterwards ? landing.afterwards() : std::nullopt;
+    if (afterwards) place->afterwards = std::move(afterwards->answer);
+    lock.unlock();
+    if (afterwards) afterwards->keep(*std::move(server));
+    if (!came_back) return common::fail("the browser did not come back", common::ErrorKind::stopped);
     return {};
 }
 

@@ -17,6 +17,8 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <memory>
+#include <optional>
 #include <stop_token>
 #include <string>
 
@@ -52,6 +54,14 @@ struct Landing {
     // expected parameters are right; whoever ends the wait without it must have another proof. Requests are judged one
     // at a time, and none after the one that ends the wait.
     std::function<Judgement(const Request& request, const Parameters* proven)> judge;
+
+    // What the address shows from then on to whoever loads it again, until the server that is handed over ends. Called
+    // once the wait has ended, however it did. Without it, or without an answer, nobody listens there any more.
+    struct Afterwards {
+        Response answer;
+        std::function<void(std::shared_ptr<LoopbackServer>)> keep;
+    };
+    std::function<std::optional<Afterwards>()> afterwards = {};
 };
 
 // A failure is that of `open`, or of kind `stopped`.

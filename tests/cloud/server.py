@@ -17,7 +17,8 @@ a code for the account in FOLDER/user, or "u1"; the session's token is cloud-tok
 
     tests/cloud/server.py /tmp/cloud --port 8080 && WYF_CLOUD_ORIGIN=http://127.0.0.1:8080 build/quill
 
-It is a chat server, too, whose user has the token M. It connects agents: "start" gives the device code D, and a lane gets
+It is a chat server, too, whose user @ann:hs.example has the token M. Its sign-in pages send the browser back at once with
+the login token L+1, and those below /login/ with a code for the cloud as well. It connects agents: "start" gives the device code D, and a lane gets
 the token in FOLDER/lane-token, or "L". Whoever has HTTP_PROXY=http://127.0.0.1:PORT reaches it under any name, such as
 http://two.example, for a lane that leads to this computer never counts as the active one.
 
@@ -77,7 +78,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
             self.wfile.write(body[start:start + size])
             time.sleep(answer.get("pause", 0))
 
-    do_GET = do_HEAD = do_POST = do_PUT = do_PATCH = do_DELETE = answer
+    do_OPTIONS = do_GET = do_HEAD = do_POST = do_PUT = do_PATCH = do_DELETE = answer
 
     def read_body(self):
         if self.headers.get("Transfer-Encoding") != "chunked":
@@ -130,6 +131,29 @@ def connect_answer(came):
     return None
 
 
+def chat_answer(came):
+    """Of the chat server to its user's own program; None for other requests."""
+    request, query = came["request"], dict(urllib.parse.parse_qsl(came["query"]))
+    token, user = came["headers"].get("authorization"), "@ann:hs.example"
+    cors = {"Access-Control-Allow-Origin": "*", "Access-Control-Allow-Headers": "*"}
+    if request.startswith("GET /_matrix/client/v3/login/sso/redirect/"):
+        return {"status": 302, "headers": {"Location": query["redirectUrl"] + "&loginToken=L+1"}}
+    if request.startswith("GET /login/"):
+        code = secrets.token_hex(20)
+        codes[code] = query["cloudChallenge"]
+        return {"status": 302, "headers": {"Location": f"{query['ssoRedirectUrl']}&loginToken=L+1&cloudCode={code}"}}
+    if request == "OPTIONS /_matrix/client/v3/login":
+        return {"headers": cors}
+    if request == "POST /_matrix/client/v3/login" and json.loads(came["body"]).get("token") == "L+1":
+        return {"headers": cors, "body": {"access_token": "M", "user_id": user, "device_id": "D"}}
+    if request == "GET /_matrix/client/v3/account/whoami" and token == "Bearer M":
+        return {"headers": cors, "body": {"user_id": user}}
+    if request == "GET /.well-known/matrix/client":
+        focus = {"type": "livekit", "livekit_service_url": "https://lk.hs.example/"}
+        return {"headers": cors, "body": {"org.matrix.msc4143.rtc_foci": [focus]}}
+    return None
+
+
 def claude_answer(came):
     """Of the maker of Claude Code; None for other requests."""
     token = came["headers"].get("authorization", "").removeprefix("Bearer ")
@@ -154,7 +178,7 @@ def claude_answer(came):
 
 
 def own_answer(came):
-    answer = connect_answer(came) or claude_answer(came)
+    answer = connect_answer(came) or chat_answer(came) or claude_answer(came)
     if answer is not None:
         return answer
     request, query = came["request"], dict(urllib.parse.parse_qsl(came["query"]))
