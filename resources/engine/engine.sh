@@ -12,6 +12,7 @@ python=$engine/runtime/python/bin/python3
 supervisor=("$data/workspace/state/backend-supervisor.pid" "$engine/sidecar-supervisor.mjs") # as running() wants them
 gateway=("$run/gateway.pid" "$engine/kestrel/src/remote-gateway-bridge.py")
 watcher=("$workspace/state/watch-tasks-stream.pid" "$engine/kestrel/src/task_watcher.py")
+signal_host=("$workspace/state/signal-host.pid" "$engine/kestrel/src/signal_host.py")
 # Else Codex copies itself into its settings folder, and leaves a server and an updater behind.
 codex_alone=(--disable daemon_auto_start --disable in_app_updates)
 for folder in "$run" "$data/workspace/state" "$workspace"/{state/cores,logs,tasks,results}; do
@@ -99,8 +100,9 @@ start_gateway() {
     return 1
 }
 
-start_watcher() {
+start_watchers() { # of tasks, and of requests for chat rooms
     running "${watcher[@]}" >/dev/null || start_daemon watcher "$python" "${watcher[1]}"
+    running "${signal_host[@]}" >/dev/null || start_daemon signal-host "$python" "${signal_host[1]}"
 }
 
 # The user's own tmux settings are not for the core. A server that hangs does not let go of the output of whoever asks it,

@@ -69,15 +69,17 @@ case ${1-} in
             end_hanging_tmux
             stop_daemon "${gateway[@]}"
             stop_daemon "${watcher[@]}"
+            stop_daemon "${signal_host[@]}"
             on_tmux kill-session -a -t "=$session" 2>/dev/null || on_tmux kill-server 2>/dev/null
         fi
         KESTREL_CORE_RESTART_ON_UPDATE=1 exec bash "$engine/launch-kestrel.sh"
         ;;
     restart-gateway) stop_daemon "${gateway[@]}"; start_gateway ;;
-    start-services) start_watcher; start_gateway ;;
+    start-services) start_watchers; start_gateway ;;
     stop)
         take_launch_lock
-        for program in sidecar-supervisor.mjs "kestrel-ctl.sh start-services" "${gateway[1]##*/}" "${watcher[1]##*/}"; do
+        for program in sidecar-supervisor.mjs "kestrel-ctl.sh start-services" "${gateway[1]##*/}" "${watcher[1]##*/}" \
+            "${signal_host[1]##*/}"; do
             end_programs "/$program"
         done
         end_hanging_tmux
