@@ -1,0 +1,18 @@
+#!/usr/bin/env bash
+# own_machine.sh NAMES COMMAND …: runs the command on a machine without a network that has the servers NAMES itself, such as
+# "hs.example two.example". Everybody there trusts the certificate in the folder $MACHINE, whose key lies beside it:
+#
+#     tests/own_machine.sh hs.example bash -c 'tests/cloud/server.py "$MACHINE" --port 443 --https; curl https://hs.example'
+set -euo pipefail
+
+names=$1
+shift
+machine=$(mktemp -d)
+trap 'rm -r "$machine"' EXIT
+openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -subj /CN=quill \
+    -addext "subjectAltName=DNS:${names// /,DNS:}" -keyout "$machine/key.pem" -out "$machine/certificate.pem" 2>/dev/null
+roots=/etc/ssl/certs/ca-certificates.crt
+cat "$roots" "$machine/certificate.pem" >"$machine/roots"
+{ cat /etc/hosts && echo "127.0.0.1 $names"; } >"$machine/hosts"
+bwrap --unshare-net --cap-add CAP_NET_BIND_SERVICE --dev-bind / / --ro-bind "$machine/hosts" /etc/hosts \
+    --ro-bind "$machine/roots" "$roots" --setenv MACHINE "$machine" "$@"
