@@ -59,6 +59,19 @@ Result<> answer_first_questions(const Path& home) {
 
 }  // namespace
 
+std::string slugify_agent_id(std::string_view name) {
+    constexpr size_t longest = 64;
+    std::string slug;
+    const std::string lower = common::lower_ascii(name);
+    for (const char c : lower) {
+        const bool is_plain = (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9');
+        if (is_plain || (!slug.empty() && slug.back() != '-')) slug += is_plain ? c : '-';
+    }
+    slug.resize(std::min(slug.size(), longest));
+    slug.erase(slug.find_last_not_of('-') + 1);
+    return slug.empty() ? "agent" : slug;
+}
+
 Result<> validate_agent_id(std::string_view id) {
     const size_t colon = id.find(':');
     const auto has_odd_character = [](std::string_view text) {
