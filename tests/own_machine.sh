@@ -14,5 +14,7 @@ openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -subj 
 roots=/etc/ssl/certs/ca-certificates.crt
 cat "$roots" "$machine/certificate.pem" >"$machine/roots"
 { cat /etc/hosts && echo "127.0.0.1 $names"; } >"$machine/hosts"
-bwrap --unshare-net --cap-add CAP_NET_BIND_SERVICE --dev-bind / / --ro-bind "$machine/hosts" /etc/hosts \
-    --ro-bind "$machine/roots" "$roots" --setenv MACHINE "$machine" "$@"
+# The web view looks for no server on a machine that has only loopback addresses.
+bwrap --unshare-net --cap-add CAP_NET_BIND_SERVICE --cap-add CAP_NET_ADMIN --dev-bind / / \
+    --ro-bind "$machine/hosts" /etc/hosts --ro-bind "$machine/roots" "$roots" --setenv MACHINE "$machine" \
+    bash -c 'ip address add 10.0.0.1 dev lo && exec "$@"' "$0" "$@"

@@ -136,21 +136,29 @@ def chat_answer(came):
     """Of the chat server to its user's own program; None for other requests."""
     request, query = came["request"], dict(urllib.parse.parse_qsl(came["query"]))
     token, user = came["headers"].get("authorization"), "@ann:hs.example"
-    cors = {"Access-Control-Allow-Origin": "*", "Access-Control-Allow-Headers": "*"}
+    cors = {"Access-Control-Allow-Origin": "*", "Access-Control-Allow-Headers": "Authorization, Content-Type"}
     if request.startswith("GET /_matrix/client/v3/login/sso/redirect/"):
         return {"status": 302, "headers": {"Location": query["redirectUrl"] + "&loginToken=L+1"}}
     if request.startswith("GET /login/"):
         code = secrets.token_hex(20)
         codes[code] = query["cloudChallenge"]
         return {"status": 302, "headers": {"Location": f"{query['ssoRedirectUrl']}&loginToken=L+1&cloudCode={code}"}}
-    if request == "OPTIONS /_matrix/client/v3/login":
+    if request.startswith("OPTIONS /_matrix/"):
         return {"headers": cors}
+    if request == "GET /_matrix/client/v3/login":
+        ways = [{"id": "one", "name": "Sign in with One"}, {"id": "two", "name": "Sign in with Two"}]
+        return {"headers": cors, "body": {"flows": [{"type": "m.login.sso", "identity_providers": ways}]}}
+    if request == "POST /_matrix/client/v3/logout" and token == "Bearer M":
+        return {"headers": cors, "body": {}}
+    room = re.fullmatch("GET /_matrix/client/v3/(directory/room|rooms)/(%23|!)([a-z]+)%3A.*", request)  # its name and id are alike
+    if room and token == "Bearer M":
+        return {"headers": cors, "body": {"room_id": f"!{room[3]}:hs.example"} if room[2] == "%23" else {"name": room[3]}}
     if request == "POST /_matrix/client/v3/login" and json.loads(came["body"]).get("token") == "L+1":
         return {"headers": cors, "body": {"access_token": "M", "user_id": user, "device_id": "D"}}
     if request == "GET /_matrix/client/v3/account/whoami" and token == "Bearer M":
         return {"headers": cors, "body": {"user_id": user}}
     if request == "POST /api/claim-agent" and token == "Bearer M":
-        address = "https://" + came["headers"]["host"]
+        address = ("https://" if options.https else "http://") + came["headers"]["host"]
         return {"status": 201, "body": {"agent_id": "h1", "server_name": "hs.example", "user_access_token": "room-secret",
                                         "user_device_id": "D1", "homeserver_url": address}}
     if re.fullmatch("DELETE /api/(claim-agent|room-hosts)/[^/]+", request) and token == "Bearer M":

@@ -1,6 +1,7 @@
 // The program's own page in a real window, with the test in the program's place.
 
 #include "../chat/room_app.hpp"
+#include "../cloud/cloud.hpp"
 #include "../common/call.hpp"
 #include "../common/recording_desktop.hpp"
 #include "app/ui_server.hpp"
@@ -541,6 +542,41 @@ TEST_F(OwnPage, ConnectsTheAgentAndMovesItBetweenServers) {
     press("Not now");
     answer("core_connect_decline");
     EXPECT_EQ(calls_["write_connect_env"], 5);
+}
+
+TEST_F(OwnPage, SignsInToAChatAndGivesARoomAnAgent) {
+    const Cloud server;
+    open_page("#/chat-rooms");
+    words_with("You sign in with your browser.");
+    type("Chat server", server.address().c_str());
+    words_with("Sign in with Two");
+    emit("matrix-sso://login-url", Json::Object{{"url", "https://hs.example/login"}});
+    emit("matrix-sso://open-failed");
+    words_with("No browser has opened");
+    press("Sign in");  // the first way
+    EXPECT_EQ(answer("matrix_sso_login", "L+1")["idpId"], Json("one"));
+    EXPECT_EQ(answer("signal_host_resume")["accessToken"], Json("M"));
+    words_with("@ann:hs.example", "Sign in with Two");
+
+    answers_["signal_room_status"] = Json::Object{{"held", false}};
+    type("Show a room", "#books:hs.example");
+    words_with("books\n");
+    press("books");
+    answer("signal_host_mint", Json::Object{{"outcome", "ceiling"}});
+    words_with("You have as many room agents as your plan allows.");
+    press("books");
+    EXPECT_EQ(
+        answer("signal_host_mint", Json::Object{{"outcome", "minted"}, {"host_mxid", "@h1:hs.example"}})["roomId"],
+        Json("!books:hs.example"));
+    EXPECT_EQ(answer("signal_host_bind")["hostMxid"], Json("@h1:hs.example"));
+
+    answers_["signal_room_status"] = Json::Object{{"held", true}};
+    type("Show a room", "#films:hs.example");
+    words_with("films\n");
+    press("films");
+    answer("signal_room_teardown",
+           Json::Object{{"outcome", "retry"}, {"steps", Json::Array{Json::Object{{"step", "claim_release"}}}}});
+    words_with("The server did not take it back. Try again.");
 }
 
 TEST_F(OwnPage, ShowsARoomAppThatMayCallNothing) {

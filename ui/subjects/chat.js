@@ -1,27 +1,83 @@
-import { button, field, group, h, row } from "../elements.js";
+import { account, findWays, link, signIn, signOut } from "../chat_account.js";
+import { button, field, group, h, onOff, row, when } from "../elements.js";
+import { addRoom, readRooms, setAgent, wakeAgents } from "../room_agents.js";
 import { closeRoomApp, openRoomApp, RoomApp } from "../room_app.js";
 
-let opened; // the one that is shown
+let choice; // of ways to sign in, where the server has several
+let app; // the one that is shown
 
-export const asks = { app: async () => opened };
+export const asks = { rooms: readRooms };
 
-async function open(address) {
+export const events = {
+  "matrix-sso://login-url": ({ url }) => Object.assign(link, { url }),
+  "matrix-sso://open-failed": () => Object.assign(link, { isNeeded: true }),
+};
+
+async function enter(base, way, tell) {
+  if ((await signIn(base, way, tell)) === false) return false;
+  choice = undefined;
+  await wakeAgents().catch((problem) => {
+    throw `You are signed in, but the agents in your rooms rest: ${problem}`;
+  });
+}
+
+async function begin(server, tell) {
+  const { base, ways } = await findWays(server);
+  if (ways.length === 1) return enter(base, ways[0], tell);
+  choice = { base, ways };
+}
+
+const copyLink = () => wyf.invoke("plugin:clipboard-manager|write_text", { text: link.url }).then(() => "Copied.");
+
+const showSignIn = () => [
+  field("Chat server", { text: "You sign in with your browser.", hint: "chat.example.org", does: "Sign in" }, begin),
+  link.isNeeded &&
+    row("No browser has opened", {
+      text: "Open the link in one yourself. It must run on this computer.",
+      actions: [button("Copy the link", copyLink)],
+    }),
+  choice?.ways.map((way) =>
+    row(way.name, { key: way.id, actions: [button("Sign in", (tell) => enter(choice.base, way, tell))] }),
+  ),
+];
+
+const showAccount = () =>
+  row(account.user, {
+    text: "Signed in until Tessel quits.",
+    actions: [button("Sign out", signOut)],
+  });
+
+async function openApp(address) {
   const wanted = await openRoomApp(address);
-  if (opened && opened.prefix !== wanted.prefix) await closeRoomApp(opened);
-  opened = { address, ...wanted };
+  if (app && app.prefix !== wanted.prefix) await closeRoomApp(app);
+  app = { address, ...wanted };
 }
 
-async function close() {
-  await closeRoomApp(opened);
-  opened = undefined;
+async function closeApp() {
+  await closeRoomApp(app);
+  app = undefined;
 }
 
-const showApp = ({ address, ...app }) =>
-  row(address, { key: "app", actions: [button("Close", close)] }, h(RoomApp, { key: app.source, ...app }));
+const showApp = ({ address, ...properties }) =>
+  row(
+    address,
+    { key: "app", actions: [button("Close", closeApp)] },
+    h(RoomApp, { key: properties.source, ...properties }),
+  );
 
-export const show = ({ app }) =>
+export const show = ({ rooms }) => [
+  group("Your chat account", account.user ? showAccount() : showSignIn()),
+  account.user &&
+    group(
+      "Rooms with an agent of their own",
+      when(rooms, (list) =>
+        list.map((room) => onOff(room.name, undefined, room.hasAgent, (on) => setAgent(room, on))),
+      ),
+      field("Show a room", { text: "By its address or id.", hint: "#room:example.org", does: "Show" }, addRoom),
+    ),
   group(
     "Room apps",
-    field("Open a room app", { text: "Its requests stand beside it.", hint: "https://…/app/…", does: "Open" }, open),
-    app.value && showApp(app.value),
-  );
+    field("Open a room app", { text: "Its requests stand beside it.", hint: "https://…/app/…", does: "Open" }, openApp),
+    app && showApp(app),
+  ),
+];

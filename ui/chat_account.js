@@ -1,0 +1,52 @@
+// The person's account on a chat server. Its token lies only here, and is gone with the page.
+
+export const account = {}; // the server's address as `base`, `user` and `token`, once somebody is signed in
+export const link = {}; // where the browser was sent as `url`, and whether it `isNeeded`: none has opened
+
+const makersServer = "wayfarer.example"; // which signs people in to the cloud as well
+
+// What the server says, or its own words why not.
+export async function askServer(path, body, { base, token } = account) {
+  const options = { headers: token ? { Authorization: `Bearer ${token}` } : {} };
+  if (body) Object.assign(options, { method: "POST", body: JSON.stringify(body) });
+  const response = await fetch(`${base}/_matrix/client/v3/${path}`, options).catch(() => {
+    throw `${new URL(base).host} does not answer as a chat server. Look at its name again.`;
+  });
+  const answer = await response.json().catch(() => ({}));
+  if (!response.ok) throw answer.error ?? `The chat server refused (${response.status}).`;
+  return answer;
+}
+
+// How the server signs people in: [{ id, name }].
+export async function findWays(server) {
+  const address = URL.parse(server.includes("://") ? server : `https://${server}`);
+  if (!address) throw "This is no name of a server.";
+  const base = address.href.replace(/\/+$/, "");
+  const { flows = [] } = await askServer("login", undefined, { base });
+  const ways = flows.flatMap(({ identity_providers: providers }) => providers ?? []);
+  if (ways.length === 0) throw "This server signs nobody in through the browser.";
+  return { base, ways };
+}
+
+export async function signIn(base, { id }, tell) {
+  link.isNeeded = false;
+  tell({ words: "Your browser is open. Go on there.", cancel: () => wyf.invoke("matrix_sso_cancel") });
+  const { host } = new URL(base);
+  const serverName = host === makersServer ? host : undefined;
+  try {
+    const token = await wyf.invoke("matrix_sso_login", { homeserverBaseUrl: base, idpId: id, serverName });
+    const login = { type: "m.login.token", token, initial_device_display_name: "Tessel" };
+    const { access_token, user_id } = await askServer("login", login, { base });
+    Object.assign(account, { base, token: access_token, user: user_id });
+  } catch (problem) {
+    if (problem === "sign-in cancelled") return false;
+    throw problem;
+  } finally {
+    link.isNeeded = false;
+  }
+}
+
+export async function signOut() {
+  await askServer("logout", {});
+  for (const name of Object.keys(account)) delete account[name];
+}

@@ -1,0 +1,63 @@
+// The agents that chat rooms have of their own.
+
+import { account, askServer } from "./chat_account.js";
+
+const rooms = new Map(); // the names of those that the person has named, by their ids
+
+export const readRooms = () =>
+  Promise.all(
+    [...rooms].map(async ([id, name]) => {
+      const { held } = await wyf.invoke("signal_room_status", { roomId: id });
+      return { id, name, hasAgent: held };
+    }),
+  );
+
+// By its id or its address: "!abc:example.org", "#book-club:example.org".
+export async function addRoom(text) {
+  const { room_id: id = text } = text.startsWith("#")
+    ? await askServer(`directory/room/${encodeURIComponent(text)}`)
+    : {};
+  const { name = text } = await askServer(`rooms/${encodeURIComponent(id)}/state/m.room.name`).catch(() => ({}));
+  await wyf.invoke("signal_room_status", { roomId: id }); // says whether it is a room's
+  rooms.set(id, name);
+}
+
+// The stored agents work again once the engine knows whose they are.
+export const wakeAgents = () => wyf.invoke("signal_host_resume", { base: account.base, accessToken: account.token });
+
+const refusals = {
+  ceiling: "You have as many room agents as your plan allows.",
+  conflict: "This room has an agent already, from another computer or person.",
+  retryable: "The server has too much to do. Try again in a minute.",
+};
+
+async function give({ id, name }) {
+  const access = { base: account.base, accessToken: account.token };
+  const { outcome, error, http_status, host_mxid } = await wyf.invoke("signal_host_mint", {
+    ...access,
+    roomId: id,
+    roomName: name,
+  });
+  if (outcome !== "minted") throw refusals[outcome] ?? `The server gave it no agent: ${error ?? http_status}.`;
+  await wyf.invoke("signal_host_bind", { roomId: id, hostMxid: host_mxid });
+}
+
+const failures = {
+  cron_delete: "Its schedule could not be ended",
+  roster_remove: "The engine could not be told",
+  claim_release: "The server did not take it back",
+  vault_delete: "Its key could not be deleted",
+};
+
+async function takeAway({ id }) {
+  const { outcome, steps } = await wyf.invoke("signal_room_teardown", {
+    base: account.base,
+    accessToken: account.token,
+    roomId: id,
+  });
+  if (outcome === "torn_down") return;
+  const { step, error } = steps.at(-1);
+  throw `${failures[step]}${error ? `: ${error}` : ""}.${outcome === "retry" ? " Try again." : ""}`;
+}
+
+export const setAgent = (room, isWanted) => (isWanted ? give(room) : takeAway(room));
