@@ -76,8 +76,13 @@ void RoomApps::forward(Upstream& upstream, const net::Request& request, net::Str
         (void)stream.answer(text_answer("403 Forbidden", "room-app proxy: refused (non-local host or non-/app/ path)"));
         return;
     }
-    const auto fail = [&](const std::string& reason) {
+    const auto answer_failure = [&](const std::string& reason) {
         (void)stream.answer(text_answer("502 Bad Gateway", "proxy error: " + reason));
+    };
+    const auto fail = [&](const common::Error& error) {
+        if (error.kind == common::ErrorKind::stopped) return;  // the client has gone
+        log_.record(entry, 502, "proxy-error");
+        answer_failure(error.text);
     };
     const size_t query = request.target.find('?');
     const std::string target = request.path + (query == request.target.npos ? "" : request.target.substr(query));
@@ -86,8 +91,9 @@ void RoomApps::forward(Upstream& upstream, const net::Request& request, net::Str
         const auto refusal = forward_websocket(host_.environment, upstream.url, request, target, stream,
                                                [&] { log_.record(entry, 101, "ws"); });
         if (!refusal) return;
-        log_.record(entry, refusal->status ? refusal->status : 502, refusal->status ? "ws" : "proxy-error");
-        return fail(refusal->text);
+        if (refusal->status == 0) return fail(refusal->error);
+        log_.record(entry, refusal->status, "ws");
+        return answer_failure(refusal->error.text);
     }
 
     bool has_begun = false;
@@ -117,8 +123,7 @@ void RoomApps::forward(Upstream& upstream, const net::Request& request, net::Str
         if (sent) (void)stream.end();
         return;
     }
-    log_.record(entry, 502, "proxy-error");
-    fail(sent ? "the proxy answered " + sent->status_text() : sent.error().text);
+    fail(sent ? common::Error{"the proxy answered " + sent->status_text()} : sent.error());
 }
 
 void RoomApps::add_commands(commands::Table& table) {

@@ -63,16 +63,16 @@ std::optional<WebsocketRefusal> forward_websocket(const platform::Environment& e
                                                           .client = stream.socket(),
                                                           .certificates = net::Certificates::any_on_loopback,
                                                           .roots = ca_certificates_crt});
-    if (!server) return WebsocketRefusal{0, server.error().text};
+    if (!server) return WebsocketRefusal{0, server.error()};
     const auto head = shake_hands(*server);
-    if (!head) return WebsocketRefusal{0, head.error().text};
+    if (!head) return WebsocketRefusal{0, head.error()};
 
     const std::string first_line = common::to_utf8(head->substr(0, head->find("\r\n")));
     if (!first_line.contains("101")) {
         const auto words = common::words(first_line);
         const uint64_t status = words.size() > 1 ? common::parse_unsigned(words[1]).value_or(502) : 502;
         return WebsocketRefusal{status <= 65535 ? static_cast<int>(status) : 502,
-                                "upstream refused websocket: " + first_line};
+                                {"upstream refused websocket: " + first_line}};
     }
     const auto client = stream.switch_protocols(read_headers(std::string_view(*head).substr(first_line.size())));
     if (client && stream.write(rest)) {

@@ -11,7 +11,7 @@ namespace chat {
 
 struct WebsocketRefusal {
     int status = 0;  // 0: the server was not reached, or spoke nonsense
-    std::string text;
+    common::Error error;
 };
 
 // Returns when the connection has ended, or why there was none; the client then still waits for his answer.

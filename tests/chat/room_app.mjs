@@ -1,4 +1,5 @@
-// A room app's server for tests: prints its process and port, and ends with whoever started it. Below /app/dev/demo/:
+// A room app's server for tests: prints its process and port, and ends with whoever started it. A folder with key.pem and
+// certificate.pem makes it speak TLS. Below /app/dev/demo/:
 //   (nothing)  a page that tries all of the following, and tells its parent what came of it
 //   cookie     sets one, and says which ones came
 //   upload     answers each piece of the body at once
@@ -7,7 +8,9 @@
 //   socket     a WebSocket that sends back what it gets, after a greeting that comes with the handshake
 //   silent     never answers; "silence" tells how many still wait
 import { createHash } from "node:crypto";
-import { createServer } from "node:http";
+import { readFileSync } from "node:fs";
+import http from "node:http";
+import https from "node:https";
 import { gzipSync } from "node:zlib";
 
 const page = `<!doctype html><title>Demo</title><script type="module">
@@ -33,7 +36,10 @@ const page = `<!doctype html><title>Demo</title><script type="module">
 
 let sendNextEvent = () => {};
 let waiting = 0;
-const server = createServer((request, response) => {
+const folder = process.argv[2];
+const read = (name) => readFileSync(`${folder}/${name}.pem`);
+const options = folder ? { key: read("key"), cert: read("certificate") } : {};
+const server = (folder ? https : http).createServer(options, (request, response) => {
   switch (request.url.replace(/^\/app\/dev\/demo\//, "").replace(/\?.*/, "")) {
     case "":
       return response.setHeader("Content-Type", "text/html").end(page);

@@ -4,6 +4,7 @@
 #include "../common/host_test.hpp"
 #include "../net/raw_client.hpp"
 #include "chat/room_app_rules.hpp"
+#include "net/bare_connection.hpp"
 #include "room_app.hpp"
 
 namespace chat {
@@ -78,20 +79,34 @@ TEST_F(RoomAppsTest, CarryEachPieceAtOnce) {
 TEST_F(RoomAppsTest, JoinWebSocketsAndTellWhyThereIsNone) {
     const std::string upgrade =
         " HTTP/1.1\r\nHost: localhost\r\nConnection: Upgrade\r\nUpgrade: WebSocket\r\nSec-WebSocket-Key: x\r\n\r\n";
-    RawClient socket(port);
-    socket.send("GET /app/dev/demo/socket" + upgrade);
     std::string came;
-    while (!came.contains("hello ")) came += socket.receive_some();
-    EXPECT_TRUE(came.starts_with("HTTP/1.1 101 ") && came.contains("\r\nSec-WebSocket-Accept: ")) << came;
-    socket.send(std::string("\x81\x82\0\0\0\0hi", 8));
-    EXPECT_EQ(socket.receive_some(), "\x81\x02hi");
-    socket.send(std::string("\x88\x80\0\0\0\0", 6));
-    EXPECT_EQ(socket.receive_all(), "");
-
+    const RoomApp secure("https");
+    for (const uint16_t proxy : {port, port_of(apps.proxy(secure.address(), {}).value_or(":0"))}) {
+        came.clear();
+        RawClient socket(proxy);
+        socket.send("GET /app/dev/demo/socket" + upgrade);
+        while (!came.contains("hello ")) came += socket.receive_some();
+        EXPECT_TRUE(came.starts_with("HTTP/1.1 101 ") && came.contains("\r\nSec-WebSocket-Accept: ")) << came;
+        socket.send(std::string("\x81\x82\0\0\0\0hi", 8));
+        EXPECT_EQ(socket.receive_some(), "\x81\x02hi");
+        socket.send(std::string("\x88\x80\0\0\0\0", 6));
+        EXPECT_EQ(socket.receive_all(), "");
+    }
     RawClient refused(port);
     refused.send("GET /app/dev/demo/other" + upgrade);
     came.clear();
     while (!came.ends_with("upstream refused websocket: HTTP/1.1 403 Forbidden")) came += refused.receive_some();
+}
+
+TEST_F(RoomAppsTest, TrustOnlyTheRootsThatAreGiven) {
+    const RoomApp secure("https");
+    const std::string known = read(secure.certificate()), others = read("/etc/ssl/certs/ca-certificates.crt");
+    const common::Url url = common::parse_url(secure.address()).value_or({});
+    const auto connect = [&](const std::string& roots) {
+        return net::BareConnection::open(host.environment, {.url = url, .roots = roots});
+    };
+    EXPECT_TRUE(connect(known));
+    EXPECT_EQ(connect(others).error().kind, common::ErrorKind::certificate);
 }
 
 TEST_F(RoomAppsTest, EndWithWhoeverWaits) {
@@ -129,6 +144,13 @@ TEST_F(RoomAppsTest, ShowWhatAnAppLoads) {
     client.send("GET /app/dev/demo/ HTTP/1.0\r\nHost: 127.0.0.1\r\nSec-Fetch-Dest: iframe\r\n\r\n");
     EXPECT_TRUE(client.receive_all().contains("\r\n\r\nproxy error: ")) << "nobody listens there";
     EXPECT_EQ(log("/app/dev/demo/", 3), "GET /app/dev/demo/ 502 proxy-error");
+    {
+        RawClient impatient(port);
+        impatient.send("GET /app/dev/demo/silent HTTP/1.1\r\nHost: localhost\r\n\r\n");
+        EXPECT_TRUE(becomes_true([&] { return ask("GET /app/dev/demo/silence").back() == '1'; }));
+    }
+    EXPECT_TRUE(becomes_true([&] { return ask("GET /app/dev/demo/silence").back() == '0'; }));
+    EXPECT_FALSE(log("/app/dev/demo/", 4).contains("silent ")) << "whoever turns away is no failure";
 }
 
 TEST(RoomAppLogTest, KeepsTheNewest) {
