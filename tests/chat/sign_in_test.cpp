@@ -39,7 +39,7 @@ TEST_F(ChatSignInTest, LeavesFewAddressesOpenAndNoneForEver) {
     for (size_t i = 0; i < 39; ++i) EXPECT_EQ(outcomes[i].get().error().text, "sign-in cancelled");
     host.clock.advance(901s);
     EXPECT_EQ(outcomes[39].get().error().text, "sign-in timed out — no login token arrived");
-    EXPECT_EQ(count_open(), 1) << "it says that the link has expired";
+    EXPECT_TRUE(becomes_true([&] { return count_open() == 1; })) << "it says that the link has expired";
     host.clock.advance(901s);
     EXPECT_TRUE(becomes_true([&] { return count_open() == 0; }));
 }
