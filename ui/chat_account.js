@@ -28,6 +28,11 @@ export async function findWays(server) {
   return { base, ways };
 }
 
+const problems = {
+  "sign-in timed out — no login token arrived": "The browser has not come back within 15 minutes. Sign in again.",
+  "sign-in completed through a browser link": "You are signed in to the cloud now. Sign in to the chat once more.",
+};
+
 export async function signIn(base, { id }, tell) {
   link.isNeeded = false;
   tell({ words: "Your browser is open. Go on there.", cancel: () => wyf.invoke("matrix_sso_cancel") });
@@ -40,7 +45,7 @@ export async function signIn(base, { id }, tell) {
     Object.assign(account, { base, token: access_token, user: user_id });
   } catch (problem) {
     if (problem === "sign-in cancelled") return false;
-    throw problem;
+    throw problems[problem] ?? problem;
   } finally {
     link.isNeeded = false;
   }

@@ -14,6 +14,7 @@ export const readRooms = () =>
 
 // By its id or its address: "!abc:example.org", "#book-club:example.org".
 export async function addRoom(text) {
+  if (!/^[#!]/.test(text)) throw "This is no address of a room. One begins with # or !.";
   const { room_id: id = text } = text.startsWith("#")
     ? await askServer(`directory/room/${encodeURIComponent(text)}`)
     : {};

@@ -9,7 +9,11 @@ const kinds = { refused: "refused", "proxy-error": "no answer" };
 export async function openRoomApp(text) {
   const address = URL.parse(text);
   if (!address?.pathname.startsWith("/app/")) throw "This is no address of a room app. It has /app/ behind the server.";
-  const base = await wyf.invoke("room_app_proxy", { upstream: address.origin });
+  const base = await wyf.invoke("room_app_proxy", { upstream: address.origin }).catch((problem) => {
+    throw problem.startsWith("refused")
+      ? "Only apps of Tessel's maker are shown here, and those that run on this computer."
+      : problem;
+  });
   const prefix = address.pathname.slice(0, address.pathname.lastIndexOf("/") + 1);
   await wyf.invoke("room_app_live_set", { prefix, on: true });
   return { source: base + address.pathname + address.search + address.hash, prefix };

@@ -3,9 +3,9 @@
 #
 #   status           how it is, as name=value lines
 #   restart-core     replaces the core
-#   restart-all      replaces the gateway, the task watcher and the core, and ends all other sessions
+#   restart-all      replaces the gateway, the watchers and the core, and ends all other sessions
 #   restart-gateway  replaces the gateway, which then reads its settings anew
-#   start-services   the gateway and the task watcher, where there is none
+#   start-services   the gateway and the watchers, where there are none
 #   stop             ends everything that the launcher starts
 
 [[ $0 == */* ]] && here=${0%/*} || here=.
