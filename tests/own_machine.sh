@@ -1,8 +1,10 @@
 #!/usr/bin/env bash
-# own_machine.sh NAMES COMMAND …: runs the command on a machine without a network that has the servers NAMES itself, such as
-# "hs.example two.example". Everybody there trusts the certificate in the folder $MACHINE, whose key lies beside it:
+# own_machine.sh NAMES COMMAND …: runs the command on a machine without a network that has the servers NAMES itself,
+# such as "hs.example two.example". Everybody there trusts the certificate in the folder $MACHINE, whose key lies there,
+# too:
 #
-#     tests/own_machine.sh hs.example bash -c 'tests/cloud/server.py "$MACHINE" --port 443 --https; curl https://hs.example'
+#     tests/own_machine.sh hs.example bash -c '
+#         tests/cloud/server.py "$MACHINE" --port 443 --https; curl https://hs.example'
 set -euo pipefail
 
 names=$1

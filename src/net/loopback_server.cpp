@@ -379,6 +379,7 @@ private:
 };
 
 bool LoopbackServer::Connection::serve_stream(const StreamHandler& handler, const Request& request, const Head& head) {
+    if (find_header(request.headers, "transfer-encoding") && !head.body_is_chunked) return false;  // it is compressed
     waiting_since_ = common::Instant::max();
     const std::stop_callback end(stop_, [this] { ::shutdown(socket_.get(), SHUT_RDWR); });
     Exchange exchange(*this, request, head);

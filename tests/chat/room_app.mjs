@@ -85,12 +85,14 @@ server.on("upgrade", (request, socket) => {
       frame("hello "),
     ]),
   );
-  socket.on("error", () => {}).on("data", (bytes) => {
-    const [kind, length] = [bytes[0], bytes[1] & 0x7f];
-    if (kind !== 0x81) return socket.end();
-    const mask = bytes.subarray(2, 6);
-    socket.write(frame(String.fromCharCode(...bytes.subarray(6, 6 + length).map((byte, i) => byte ^ mask[i % 4]))));
-  });
+  socket
+    .on("error", () => {})
+    .on("data", (bytes) => {
+      const [kind, length] = [bytes[0], bytes[1] & 0x7f];
+      if (kind !== 0x81) return socket.end();
+      const mask = bytes.subarray(2, 6);
+      socket.write(frame(String.fromCharCode(...bytes.subarray(6, 6 + length).map((byte, i) => byte ^ mask[i % 4]))));
+    });
 });
 server.listen(0, "127.0.0.1", () => console.log(process.pid, server.address().port));
 const { ppid } = process;

@@ -150,7 +150,8 @@ def chat_answer(came):
         return {"headers": cors, "body": {"flows": [{"type": "m.login.sso", "identity_providers": ways}]}}
     if request == "POST /_matrix/client/v3/logout" and token == "Bearer M":
         return {"headers": cors, "body": {}}
-    room = re.fullmatch("GET /_matrix/client/v3/(directory/room|rooms)/(%23|!)([a-z]+)%3A.*", request)  # its name and id are alike
+    # A room's name and id are alike.
+    room = re.fullmatch("GET /_matrix/client/v3/(directory/room|rooms)/(%23|!)([a-z]+)%3A.*", request)
     if room and token == "Bearer M":
         return {"headers": cors, "body": {"room_id": f"!{room[3]}:hs.example"} if room[2] == "%23" else {"name": room[3]}}
     if request == "POST /_matrix/client/v3/login" and json.loads(came["body"]).get("token") == "L+1":

@@ -70,9 +70,7 @@ export const show = ({ rooms }) => [
   account.user &&
     group(
       "Rooms with an agent of their own",
-      when(rooms, (list) =>
-        list.map((room) => onOff(room.name, undefined, room.hasAgent, (on) => setAgent(room, on))),
-      ),
+      when(rooms, (list) => list.map((room) => onOff(room.name, undefined, room.hasAgent, (on) => setAgent(room, on)))),
       field("Show a room", { text: "By its address or id.", hint: "#room:example.org", does: "Show" }, addRoom),
     ),
   group(

@@ -36,7 +36,8 @@ def take(path, owner):
         credential = read_json(data_dir() / "vault" / Path(request.get("vault_key", "")).name, dict)
         if credential.get("key") != key or credential.get("room_id") != request.get("room_id"):
             return tell(f"{key}: the vault keeps nothing for this room")
-        agents.append({"owner": owner, **{name: credential.get(name) for name in ("key", "room_id", "user_id", "device_id")}})
+        known = {name: credential.get(name) for name in ("key", "room_id", "user_id", "device_id")}
+        agents.append({"owner": owner, **known})
     if kind in ("rebind", "teardown"):
         AGENTS.parent.mkdir(parents=True, exist_ok=True)
         write_private(AGENTS, json.dumps(agents))
