@@ -16,8 +16,8 @@ export const events = {
 async function enter(base, way, tell) {
   if ((await signIn(base, way, tell)) === false) return false;
   choice = undefined;
-  await wakeAgents().catch((problem) => {
-    throw `You are signed in, but the agents in your rooms rest: ${problem}`;
+  await wakeAgents().catch(() => {
+    throw "You are signed in, but the agents in your rooms still rest. Sign out and in again to wake them.";
   });
 }
 
