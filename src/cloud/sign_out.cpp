@@ -28,7 +28,7 @@ Result<CloudLogoutResult> SignOut::cloud_logout(std::stop_token stop) {
         if (!workspace) return;
         const auto queued = with(*workspace, engine_.host.clock);
         if (!queued) return common::print_error("cloud_logout: " + problem + ": " + queued.error().text);
-        if (*queued) revocation = *queued;
+        if (*queued) revocation = (*queued)->logical_op_id;
     };
     // Beside the session's end: the engine's script that knows the workspace may take half a minute.
     auto quarantined = std::async(std::launch::async, [&] {
