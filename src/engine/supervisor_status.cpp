@@ -68,12 +68,11 @@ std::optional<SupervisorStatusDoc> read_supervisor_status_file(const std::filesy
 SupervisorStatusView supervisor_service_rows(const std::optional<SupervisorStatusDoc>& document,
                                              std::optional<ServicesStatus> services, int64_t now_ms,
                                              std::string_view app_session_id) {
-    constexpr int64_t oldest_heartbeat_ms = 15000;
     SupervisorStatusView view;
     view.services = std::move(services);
     if (!document) return view;
 
-    view.supervisor_alive = document->heartbeat_at > 0 && document->heartbeat_at >= now_ms - oldest_heartbeat_ms;
+    view.supervisor_alive = document->is_alive(now_ms);
     view.heartbeat_at = document->heartbeat_at;
     view.emitted_at = document->emitted_at;
     view.app_session_id = document->app_session_id;

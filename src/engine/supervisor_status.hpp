@@ -213,6 +213,9 @@ struct SupervisorStatusDoc {
     std::map<std::string, ServiceSupervision> services;
     common::Json conflict;
 
+    // Its last heartbeat is 15 s old at most.
+    bool is_alive(int64_t now_ms) const { return heartbeat_at > 0 && heartbeat_at >= now_ms - 15000; }
+
     static constexpr auto members() {
         return common::members("SupervisorStatusDoc",
                                common::member("schemaVersion", &SupervisorStatusDoc::schema_version),
