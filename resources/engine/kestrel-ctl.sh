@@ -80,6 +80,8 @@ case ${1-} in
         take_launch_lock
         for program in sidecar-supervisor.mjs "kestrel-ctl.sh start-services" "${gateway[1]##*/}" "${watcher[1]##*/}" \
             "${signal_host[1]##*/}"; do
+        for program in sidecar-supervisor.mjs voice-agent.js "kestrel-ctl.sh start-services" "${gateway[1]##*/}" \
+            "${watcher[1]##*/}"; do
             end_programs "/$program"
         done
         end_hanging_tmux

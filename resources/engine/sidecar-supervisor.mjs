@@ -20,10 +20,12 @@ import {
     signsOf,
     supervisorDocument,
 } from "./backend-supervisor.mjs";
+import { VoiceSupervisor } from "./voice-supervisor.mjs";
 
 const dataHome = process.env.XDG_DATA_HOME || join(homedir(), ".local/share");
 const data = process.env.KESTREL_APP_SUPPORT || join(dataHome, "tessel.wyf.app");
-const state = join(process.env.KESTREL_WORKSPACE_DIR || join(data, "workspace"), "state");
+const workspace = process.env.KESTREL_WORKSPACE_DIR || join(data, "workspace");
+const state = join(workspace, "state");
 const pidFile = join(data, "workspace/state/backend-supervisor.pid");
 const talkedTo = process.env.WYF_CLOUD_SESSION_STDIN === "1";
 let signedIn = false;
@@ -153,8 +155,21 @@ function removeClearedQuestions() {
     }
 }
 
+let voice = {};
+
+async function watchVoice() {
+    const supervisor = new VoiceSupervisor(data, workspace);
+    for (;; await sleep(1000)) {
+        await supervisor.look().catch(({ message }) => console.log(`voice agent: ${message}`));
+        const former = JSON.stringify(voice);
+        voice = supervisor.describe();
+        if (JSON.stringify(voice) !== former) beat();
+    }
+}
+
 function beat() {
     const document = supervisorDocument(found.services, Date.now(), signedIn);
+    Object.assign(document.services, voice);
     replaceFile(join(state, "supervisor-status.json"), JSON.stringify(document));
 }
 
@@ -166,4 +181,5 @@ await becomeTheOnlyOne();
 if (process.env.KESTREL_NO_CORE === "0") runScript("launch-kestrel.sh");
 beat();
 setInterval(beat, 5000);
+watchVoice();
 for (;;) await watchServices();

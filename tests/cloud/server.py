@@ -31,6 +31,9 @@ In a case, `prepare` starts it on a port that `settings.json` names, too, and `$
     "$TESTS/cloud/server.py" "$TMPDIR/cloud" --port "$PORT1"
     $ grep '"GET /api/me"' "$TMPDIR/cloud/requests"
 
+It gives voice keys, K1, K2 and so on, to an account that has chosen them, and keeps the secrets of rooms. Its speech service,
+GET /speech, takes every key and keeps the line open, unless the key says "refused" or "spent".
+
 It is the maker of Claude Code as well: whoever comes with the token "ann-1" is ann@example.org and gets the answer "OK.",
 unless the token says "refused".
 
@@ -38,11 +41,13 @@ C++ tests use tests/cloud/cloud.hpp.
 """
 import argparse
 import http.server
+import itertools
 import json
 import os
 import pathlib
 import re
 import secrets
+import select
 import ssl
 import subprocess
 import sys
@@ -71,13 +76,18 @@ class Handler(http.server.BaseHTTPRequestHandler):
         self.send_response(answer.get("status", 200))
         for name, value in ({"Content-Type": "application/json"} | answer.get("headers", {})).items():
             self.send_header(name, value)
-        self.send_header("Content-Length", str(len(body)))
+        if answer.get("stays"):
+            self.close_connection = True
+        else:
+            self.send_header("Content-Length", str(len(body)))
         self.end_headers()
         if self.command == "HEAD":
             return
         for start in range(0, len(body), size := 1 if "pause" in answer else len(body) or 1):
             self.wfile.write(body[start:start + size])
             time.sleep(answer.get("pause", 0))
+        while answer.get("stays") and folder.exists() and not select.select([self.connection], [], [], 0.2)[0]:
+            pass
 
     do_OPTIONS = do_GET = do_HEAD = do_POST = do_PUT = do_PATCH = do_DELETE = answer
 
@@ -193,8 +203,48 @@ def claude_answer(came):
             "body": "".join(f"event: {event['type']}\ndata: {json.dumps(event)}\n\n" for event in events)}
 
 
+rooms = {}  # the slots of each, by id
+minted = itertools.count(1)
+
+
+def voice_answer(came):
+    """Of what has to do with the voice agent's key; None for other requests, and for whoever may not ask."""
+    request, token = came["request"], came["headers"].get("authorization", "").removeprefix("Bearer ")
+    if request == "GET /speech":
+        refusal = 401 if "refused" in token or not token else 429 if "spent" in token else None
+        return {"status": refusal} if refusal else {"stays": True}
+    if request == "GET /api/me" and token == "cloud-token":
+        return {"body": {"plan": "pro", "geminiMode": setting("gemini-mode", "managed")}}
+    if request == "PATCH /api/me" and token == "cloud-token":
+        (folder / "gemini-mode").write_text(json.loads(came["body"])["geminiMode"])
+        return {"body": {}}
+    if request == "POST /api/gateway/voice-key" and token == "cloud-token":
+        in_an_hour = time.strftime("%Y-%m-%dT%H:%M:%SZ", time.gmtime(time.time() + 3600))
+        return {"body": {"token": f"K{next(minted)}", "expireTime": in_an_hour}}
+    room = re.fullmatch(r"(\w+) /api/v1/secrets/rooms/([^/]+)(?:/slots(?:/(\d+)/value)?)?", request)
+    return room_answer(*room.groups(), came["body"]) if room and token else None
+
+
+def room_answer(method, room, slot_id, body):
+    slots = rooms.setdefault(room, {})
+    if method == "GET":
+        return {"body": {"secrets": list(slots.values())}}
+    if method == "POST":
+        number = len(slots) + 1
+        slots[number] = {"id": number, "slot_version": 1, "status": "empty", "enabled": True, "env_var_name": "ROOMSEC_GEMINI_API_KEY"}
+        return {"status": 201, "body": slots[number]}
+    slot = slots.get(int(slot_id))
+    if not slot:
+        return {"status": 404}
+    if json.loads(body)["expected_slot_version"] != slot["slot_version"]:
+        return {"status": 409, "body": {"reason": "stale_slot_version", "slot": slot}}
+    slot |= {"slot_version": slot["slot_version"] + 1, "status": "configured"}
+    return {"body": slot}
+
+
 def own_answer(came):
     answer = connect_answer(came) or chat_answer(came) or claude_answer(came)
+    answer = connect_answer(came) or claude_answer(came) or voice_answer(came)
     if answer is not None:
         return answer
     request, query = came["request"], dict(urllib.parse.parse_qsl(came["query"]))

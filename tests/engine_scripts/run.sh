@@ -251,6 +251,56 @@ mkdir -p "$HOME/bin" && printf '#!/bin/sh\necho closing' >"$HOME/bin/loginctl" &
 PATH=$HOME/bin:$PATH WYF_CLOUD_SESSION_STDIN=1 node "$engine/sidecar-supervisor.mjs" </dev/null >/dev/null 2>&1 &
 check "everything stops when the program ends with its user's session" becomes nothing_runs
 check "… and leaves no token for whoever takes the gateway's port" test ! -e "$state/agent-api.token"
+speech=$("$here/../cloud/server.py" "$HOME/speech")
+credentials=$state/auth/managed-credentials.json
+supervise() { # with the speech service; whoever ran before is replaced
+    WYF_CLOUD_SESSION_STDIN=1 KESTREL_SPEECH_URL=http://127.0.0.1:$speech/speech \
+        node "$engine/sidecar-supervisor.mjs" </dev/null &>/dev/null &
+    becomes grep -q "^$!$" "$state/backend-supervisor.pid"
+}
+use_key() { # key, generation, further members
+    mkdir -p "$state/auth"
+    echo "{\"capabilities\":{\"gemini-voice\":{\"key\":\"$1\",\"generation\":\"$2\"}}${3-}}" >"$credentials"
+}
+request() { # id, kind, generation, deadline
+    echo "{\"id\":\"$1\",\"kind\":\"$2\",\"credentialGeneration\":\"$3\",\"deadlineAtMs\":${4-9000000000000}}" \
+        >"$state/control/voice-agent/req-$1.json"
+}
+answers() { grep "\"code\":\"$2\"" "$state/control/voice-agent/res-$1.json"; }
+has_voice() { grep "\"credentialGeneration\":\"$1\",\"upstream\":{\"state\":\"$2\"" "$state/supervisor-status.json"; }
+agent_id() { pgrep -f "$data/engine/kestrel/dist/voice-agent.js"; }
+supervise
+use_key good one
+check "the voice agent starts once there is a key" becomes has_voice one live
+agent=$(agent_id)
+use_key better two
+supervise
+sleep 2
+check "… which the next supervisor leaves alone" test "$(agent_id)" == "$agent"
+request a credential-activation two
+check "… until the program asks for another" becomes answers a ok
+check "… with which the agent then works" becomes has_voice two live
+use_key refused three
+request b credential-activation three
+check "a key that the speech service refuses is named" becomes answers b credential-rejected
+request c credential-activation two
+check "… and an older one is not taken up again" becomes answers c superseded
+request d credential-activation three 1
+check "… nor any after its time" becomes answers d expired
+use_key good four
+request e credential-activation four
+check "… but the next good one is" becomes answers e ok
+use_key good four ',"quarantined":true'
+check "whoever signs out takes the key away" becomes eval '[[ -z $(agent_id) ]]'
+request f credential-revocation four 1
+check "… and is told so, however late" becomes answers f stopped
+echo "GEMINI_API_KEY='own'" >"$data/workspace/.env"
+check "a key of the user's own takes its place" becomes grep '"source":"byok"' "$state/voice-agent.json"
+check "no key stands in a log or among arguments" \
+    bash -c "! grep -rE 'good|better|own' '$data/workspace/logs/voice-agent.log' /proc/$(agent_id)/cmdline"
+rm -r "$HOME/speech"
+
+check "everything stops" control stop
 far=$HOME/$(printf '%0100d' 0)
 "$here/stand_in_cli.sh" "$far" claude
 export KESTREL_APP_SUPPORT=$far
