@@ -20,7 +20,7 @@ Cloud::Cloud(engine::Engine& engine, engine::AgentControl& agent, const std::str
       calls(engine.host, session),
       connect(engine),
       heartbeat(engine, session, calls, version) {
-    session.add_step({.signed_in = [this](std::stop_token) { heartbeat.start_device_heartbeat_now(); }});
+    session.add_step({.signed_in = [this](auto&&...) { heartbeat.start_device_heartbeat_now(); }});
     session.add_step({.signing_out = [this] { set_app_nap_activity(false); }});
 }
 

@@ -67,19 +67,26 @@ std::string without(const common::Secret& token, std::string text) {
     return text;
 }
 
-// The answer's text, or what went wrong. `server` and `task` are how the failure names them.
-Result<std::string> text_of(Result<net::HttpResponse> response, const common::Secret& token, const std::string& server,
-                            const std::string& task) {
-    if (!response) {
-        const auto& [text, kind] = response.error();
-        return fail((kind == common::ErrorKind::stopped ? task + " task failed: " : "request failed: ") + text, kind);
-    }
-    std::string text = without(token, std::move(response->body));
-    if (!response->ok()) return fail(server + " returned " + response->status_text() + ": " + text);
-    return text;
+// Why there was no answer. `task` is how the failure names the work.
+Result<net::HttpResponse> answered(Result<net::HttpResponse> response, const std::string& task) {
+    if (response) return response;
+    const auto& [text, kind] = response.error();
+    return fail((kind == common::ErrorKind::stopped ? task + " task failed: " : "request failed: ") + text, kind);
+}
+
+Result<std::string> text_of(Result<net::HttpResponse> response, const common::Secret& token,
+                            const std::string& server) {
+    if (!response) return std::move(response).failure();
+    response->body = without(token, std::move(response->body));
+    if (!response->ok()) return fail(refusal_text(*response, server));
+    return std::move(response->body);
 }
 
 }  // namespace
+
+std::string refusal_text(const net::HttpResponse& response, const std::string& server) {
+    return server + " returned " + response.status_text() + ": " + response.body;
+}
 
 Result<engine::CloudSessionInfo> CloudCalls::load_session(std::stop_token stop) {
     auto session = session_.load(std::move(stop));
@@ -89,6 +96,21 @@ Result<engine::CloudSessionInfo> CloudCalls::load_session(std::stop_token stop) 
 
 Result<std::string> CloudCalls::call(const std::string& method, const std::string& path,
                                      std::optional<std::string> json, std::stop_token stop, OptionalSession session) {
+    auto response = request(method, path, std::move(json), std::move(stop), session);
+    return text_of(std::move(response), session ? session->token : common::Secret(), "cloud");
+}
+
+Result<net::HttpResponse> CloudCalls::send(const std::string& method, const std::string& path,
+                                           std::optional<std::string> json, std::stop_token stop,
+                                           OptionalSession session) {
+    auto response = request(method, path, std::move(json), std::move(stop), session);
+    if (response && !response->ok()) response->body = without(session->token, std::move(response->body));
+    return response;
+}
+
+Result<net::HttpResponse> CloudCalls::request(const std::string& method, const std::string& path,
+                                              std::optional<std::string> json, std::stop_token stop,
+                                              OptionalSession& session) {
     TRY(const std::string sent_path, api_path(path));
     if (method == "DELETE" && !is_connector(path)) return fail("path not allowed for delete");
     if (!session) {
@@ -106,8 +128,7 @@ Result<std::string> CloudCalls::call(const std::string& method, const std::strin
     const common::TimeLimit limit(host_.clock, limit_of_a_call, stop);
     auto response = client_.send(request, limit.token());
     if (!response && limit.passed()) response = fail("no answer within 30 s", common::ErrorKind::timed_out);
-    return text_of(std::move(response), session->token, "cloud",
-                   method == "GET" ? "fetch" : common::lower_ascii(method));
+    return answered(std::move(response), method == "GET" ? "fetch" : common::lower_ascii(method));
 }
 
 Result<std::string> CloudCalls::get(const std::string& path, std::stop_token stop, OptionalSession session) {
@@ -142,10 +163,10 @@ Result<std::string> CloudCalls::send_cloud_key(const std::string& operation, con
     Json::Object key{{"api_base", session.api_base}, {"token", session.token.reveal()}};
     net::JsonApi core(host_, origin + "/api/v1/kestrel/instances", std::move(token), limit_of_a_call);
     if (!creates)
-        return text_of(core.put("/" + argument + "/cloud-key", std::move(key), stop), session.token, "core-api",
-                       "push");
+        return text_of(answered(core.put("/" + argument + "/cloud-key", std::move(key), stop), "push"), session.token,
+                       "core-api");
     body.set("cloud_key", std::move(key));
-    return text_of(core.post("", std::move(body), stop), session.token, "core-api", "push");
+    return text_of(answered(core.post("", std::move(body), stop), "push"), session.token, "core-api");
 }
 
 void CloudCalls::add_commands(commands::Table& table) {

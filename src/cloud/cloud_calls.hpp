@@ -14,6 +14,8 @@
 
 namespace cloud {
 
+std::string refusal_text(const net::HttpResponse& response, const std::string& server = "cloud");
+
 class CloudCalls {
 public:
     CloudCalls(platform::Host& host, Session& session) : host_(host), session_(session), client_(host.environment) {}
@@ -25,9 +27,18 @@ public:
     common::Result<std::string> get(const std::string& path, std::stop_token stop, OptionalSession session = {});
     common::Result<std::string> post(const std::string& path, std::optional<std::string> json, std::stop_token stop,
                                      OptionalSession session = {});
+    // For services that look at a refusal themselves, or get a secret of their own. Failures are those of calls that
+    // had no answer.
+    common::Result<net::HttpResponse> send(const std::string& method, const std::string& path,
+                                           std::optional<std::string> json, std::stop_token stop,
+                                           OptionalSession session = {});
 
 private:
     common::Result<engine::CloudSessionInfo> load_session(std::stop_token stop);
+    // Notes with whose session it was made.
+    common::Result<net::HttpResponse> request(const std::string& method, const std::string& path,
+                                              std::optional<std::string> json, std::stop_token stop,
+                                              OptionalSession& session);
     common::Result<std::string> call(const std::string& method, const std::string& path,
                                      std::optional<std::string> json, std::stop_token stop,
                                      OptionalSession session = {});

@@ -26,7 +26,8 @@ inline constexpr std::string_view signed_out_marker = "__signed_out__";
 
 // What others do when somebody signs in or out. Those that run under the session's lock must not take it.
 struct SessionStep {
-    std::function<void(std::stop_token stop)> signed_in = {};   // under the lock, after the session is stored
+    // Under the lock, after the session is stored. `label` names whoever signed in, for the log.
+    std::function<void(const std::string& label, std::stop_token stop)> signed_in = {};
     std::function<void()> signing_out = {};                     // at once, whatever else is under way
     std::function<void(std::stop_token stop)> signed_out = {};  // under the lock
     std::function<void()> moved = {};                           // to another cloud; under the lock

@@ -218,7 +218,7 @@ Result<std::string> SignIn::cloud_login_complete(const CloudSessionGrant& grant,
             for_engine = {grant.token, session_.effective_cloud_base_url(), grant.user_id};
         agent_.push_cloud_session(label, for_engine);
         for (const SessionStep& step : session_.steps())
-            if (step.signed_in) step.signed_in(stop);
+            if (step.signed_in) step.signed_in(label, stop);
         resume_after_account_deletion(grant.user_id);
         engine_.events.emit("cloud-login-complete", grant.user_id);
     }
