@@ -175,4 +175,12 @@ Result<> SecretStore::write_vault_entry(const std::string& name, const Secret& v
     return {};
 }
 
+Result<> SecretStore::try_vault(std::stop_token stop) {
+    const std::string name = "trial";
+    CHECK(write_vault_entry(name, Secret("trial"), name, stop));
+    const auto removed = host_.secrets.remove(std::string(voice_service) + name, std::move(stop));
+    if (!removed) return fail("keychain write failed: Credential Manager error " + code_of(removed.error()));
+    return {};
+}
+
 }  // namespace accounts

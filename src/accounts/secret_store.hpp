@@ -54,6 +54,8 @@ public:
     common::Result<std::optional<VaultEntry>> read_vault_entry(const std::string& name, std::stop_token stop);
     common::Result<> write_vault_entry(const std::string& name, const common::Secret& value, const std::string& tag,
                                        std::stop_token stop);
+    // Whether one can be written just now: writes an entry of another name, and removes it.
+    common::Result<> try_vault(std::stop_token stop);
 
 private:
     std::filesystem::path hints_path() const { return host_.folders.app_data_dir() / "accounts/key-hints.json"; }
