@@ -6,13 +6,26 @@
 #include "common/url.hpp"
 #include "engine/engine.hpp"
 #include "net/open_browser.hpp"
-#include "state/managed_credentials.hpp"
 
 namespace cloud {
 
 using common::fail, common::Result;
 
 Result<CloudLogoutResult> SignOut::cloud_logout(std::stop_token stop) {
+    TRY(const auto revocation, end_session(stop));
+    CloudLogoutResult result;
+    if (revocation) {
+        const auto& [workspace, operation] = *revocation;
+        const bool is_revoked = revoke_voice_key && revoke_voice_key(workspace, operation, stop);
+        result.local_voice_revocation = is_revoked ? "revoked" : "incomplete";
+        result.revocation_op_id = operation.logical_op_id;
+    }
+    engine_.events.emit("cloud-logout-complete", {});
+    return result;
+}
+
+// Gives what the voice agent is still to lose.
+Result<std::optional<SignOut::Revocation>> SignOut::end_session(std::stop_token stop) {
     const auto ending = ending_.lock(stop);
     if (!ending) return fail("the program is ending", common::ErrorKind::stopped);
 
@@ -23,12 +36,12 @@ Result<CloudLogoutResult> SignOut::cloud_logout(std::stop_token stop) {
     agent_.push_cloud_session("cloud_logout", {});
 
     std::optional<std::filesystem::path> workspace;
-    std::optional<std::string> revocation;
+    std::optional<state::OutboxRecord> revocation;
     const auto quarantine = [&](const auto& with, const std::string& problem) {
         if (!workspace) return;
         const auto queued = with(*workspace, engine_.host.clock);
         if (!queued) return common::print_error("cloud_logout: " + problem + ": " + queued.error().text);
-        if (*queued) revocation = (*queued)->logical_op_id;
+        if (*queued) revocation = **queued;
     };
     // Beside the session's end: the engine's script that knows the workspace may take half a minute.
     auto quarantined = std::async(std::launch::async, [&] {
@@ -47,13 +60,7 @@ Result<CloudLogoutResult> SignOut::cloud_logout(std::stop_token stop) {
         quarantine(state::quarantine_managed_credentials, "quarantine after the session ended failed");
         if (!retired) return fail(retired.error());
     }
-    CloudLogoutResult result;
-    if (revocation) {
-        result.local_voice_revocation = "incomplete";  // the voice agent will hear of it from the document
-        result.revocation_op_id = revocation;
-    }
-    engine_.events.emit("cloud-logout-complete", {});
-    return result;
+    return revocation ? std::optional(Revocation{*workspace, *revocation}) : std::nullopt;
 }
 
 void SignOut::add_commands(commands::Table& table) {

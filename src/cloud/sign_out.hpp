@@ -3,6 +3,7 @@
 
 #include "cloud/session.hpp"
 #include "commands/table.hpp"
+#include "state/managed_credentials.hpp"
 
 namespace cloud {
 
@@ -31,7 +32,19 @@ public:
     // start.
     void let_finish(std::stop_token stop) { (void)ending_.lock(std::move(stop)); }
 
+    // Has the voice agent lose the key that came from the cloud. False when it has not said so in a few seconds; it
+    // will all the same, sooner or later. To be set before the first command.
+    std::function<bool(const std::filesystem::path& workspace, const state::OutboxRecord& revocation,
+                       std::stop_token stop)>
+        revoke_voice_key = {};
+
 private:
+    struct Revocation {
+        std::filesystem::path workspace;
+        state::OutboxRecord operation;
+    };
+    common::Result<std::optional<Revocation>> end_session(std::stop_token stop);
+
     engine::Engine& engine_;
     engine::AgentControl& agent_;
     Session& session_;
