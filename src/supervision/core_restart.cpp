@@ -34,6 +34,12 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
     if (!script) return fail("engine control script not bundled (chat-only build)", common::ErrorKind::not_found);
 
     RestartTimeline timeline(engine_.host.clock);
+    // Whose account the core uses has nothing to do with the voice agent.
+    if (sync_voice_key && wish.reason != "account-switch")
+        if (const std::string outcome = sync_voice_key(stop);
+            outcome == "session_expired" || outcome == "offline" || outcome == "failed")
+            print_error("core-restart: managed Gemini sync skipped: " + outcome);
+    timeline.mark("gemini-sync");
     TRY(LaunchLock::Guard guard, lock_.acquire_launch_lock_or_refuse(stop));
     if (const auto waited = timeline.mark("launch-lock"); waited > 50ms)
         print_error(fmt::format("core-restart: waited {}ms for an in-flight launcher run to finish", waited.count()));

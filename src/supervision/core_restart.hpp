@@ -35,6 +35,10 @@ public:
     // A core that was stopped stays so until somebody starts it.
     void run_ctl_script(const std::string& action, const std::string& label, std::stop_token stop);
 
+    // Brings the voice agent's key up to date, in a few seconds at most, and says in a word how that went. To be set
+    // before the first restart.
+    std::function<std::string(std::stop_token stop)> sync_voice_key = {};
+
 private:
     platform::Command control_command(const std::filesystem::path& script, const std::string& verb,
                                       const LaunchLock::Guard& guard, std::stop_token stop);

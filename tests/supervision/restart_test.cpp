@@ -62,7 +62,7 @@ TEST_F(RestartTest, AnswersWithTheLastLineOfTheScriptThatHoldsTheLock) {
     const std::string log = log_of([&] { answer = restart(); });
     EXPECT_EQ(answer, "held");
     for (const char* line :
-         {"core-restart: prepared in ", "ms (launch-lock ", "core-restart: start reason=test verb=restart-core socket=",
+         {"core-restart: prepared in ", "ms (gemini-sync ", "core-restart: start reason=test verb=restart-core socket=",
           "\ncore-restart: seat-seed: restart-core\ncore-restart: held\n", "seeds-written=1 (first-time seeding",
           "core-restart: outcome=ok exit=Some(0) ms=", "core-restart: sidecar re-fire ok"})
         EXPECT_TRUE(log.contains(line)) << line << "\nin\n" << log;
