@@ -68,6 +68,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                                            [this](std::stop_token) { windows_.prewarm_glance("client ready"); });
                    }),
       chat_(engine_, cloud_),
+      voice_(engine_, agent_.accounts, cloud_),
       runtimes_(engine_,
                 {.has_api_key =
                      [this](const std::string& agent, std::stop_token stop) {
@@ -103,6 +104,9 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
     host.environment.set("BROWSER", find_resources(start_.program) / "open-in-browser");
     cloud_.session.add_step({.signing_out = [this] { agent_.supervision.receive_watchdog.disarm("signed-out"); }});
     cloud_.sign_in.set_end_of_others([this] { (void)chat_.sign_in.cancel(); });
+    agent_.supervision.core.sync_voice_key = [this](std::stop_token stop) {
+        return voice_.managed_key.sync_soon(std::move(stop)).code;
+    };
     fill_table();
 }
 
@@ -140,6 +144,7 @@ void Program::fill_table() {
     station_terminal_.add_commands(table_);
     connections_.add_commands(table_);
     chat_.add_commands(table_);
+    voice_.add_commands(table_);
     runtimes_.add_commands(table_);
     health::add_feedback_commands(table_, engine_);
     diagnostics_.add_commands(table_);

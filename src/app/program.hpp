@@ -41,6 +41,7 @@
 #include "shell/shell.hpp"
 #include "state/addresses.hpp"
 #include "terminal/station_terminal.hpp"
+#include "voice/voice.hpp"
 
 namespace app {
 
@@ -114,6 +115,7 @@ private:
     terminal::StationTerminal station_terminal_;
     connections::Connections connections_;
     chat::Chat chat_;
+    voice::Voice voice_;
     runtimes::Runtimes runtimes_;
     Updates updates_;
     Menus menus_;

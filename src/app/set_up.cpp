@@ -31,6 +31,7 @@ common::Result<> Program::set_up(std::stop_token stop) {
     connections_.homeserver.align_engine(stop);
     agent_.start();
     connections_.start();
+    voice_.start();
     updates_.start(start_.program);
     return {};
 }
