@@ -15,6 +15,7 @@
 #include "engine/supervisor_status.hpp"
 #include "platform/descriptor.hpp"
 #include "platform/files.hpp"
+#include "state/managed_credentials.hpp"
 
 namespace engine {
 namespace {
@@ -185,6 +186,8 @@ ConsoleStatus ConsoleStatusBuilder::core_status_report(ConsoleStatus status, com
     const auto model = runtime == CodingCli::claude ? engine_.core_model.read_current_model(workspace) : std::nullopt;
     status.model_alias = normalize_model_choice(model.value_or("")).value_or("default");
     if (model && status.core_running && is_model_choice_pending(workspace)) status.model_pending = true;
+    const auto voice_key = state::read_managed_credentials_snapshot(workspace).effective_source;
+    if (voice_key != "none") status.voice_creds = voice_key == "byok" ? "byo" : "managed";
     if (status.gateway_state)
         status.gateway_reenroll = read_gateway_reenrolment(active_gateway_status_path(engine_, workspace));
     write_onboarding_rows(workspace, status);

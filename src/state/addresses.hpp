@@ -49,6 +49,8 @@ struct Addresses {
     std::vector<std::string> former_cloud_bases = {"https://apps.wayfarer.example", "https://wayfarer.example"};
     // The hosts of the maker's own chat server, the primary one first; "dev." before one is its development server.
     std::vector<std::string> product_domains = {"wayfarer.example", "wyf.example"};
+    // Where a developer's own service for the secrets of rooms listens on this computer.
+    std::vector<uint16_t> room_secrets_ports = {9995, 9996};
     std::string loopback_domain = "loopback.example";  // whose names all mean this computer
     // The maker's own domains and their variants; pages below /app/ there may be shown in our windows.
     std::vector<std::string> first_party_hosts = {
@@ -80,6 +82,7 @@ struct Addresses {
                                common::member("cloud_base_dev", &Addresses::cloud_base_dev),
                                common::member("former_cloud_bases", &Addresses::former_cloud_bases),
                                common::member("product_domains", &Addresses::product_domains),
+                               common::member("room_secrets_ports", &Addresses::room_secrets_ports),
                                common::member("loopback_domain", &Addresses::loopback_domain),
                                common::member("first_party_hosts", &Addresses::first_party_hosts),
                                common::member("live_view_proxy_domain", &Addresses::live_view_proxy_domain),

@@ -47,6 +47,7 @@ void Voice::add_commands(commands::Table& table) {
     operations.add_commands(table);
     managed_key.add_commands(table);
     own_key.add_commands(table);
+    add_room_key_commands(table, engine);
 }
 
 }  // namespace voice

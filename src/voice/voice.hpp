@@ -6,6 +6,7 @@
 #include "common/watch.hpp"
 #include "voice/managed_key.hpp"
 #include "voice/own_key.hpp"
+#include "voice/room_key.hpp"
 
 namespace voice {
 

@@ -238,6 +238,9 @@ TEST_F(ConsoleStatusTest, TellsTheEngineHowFarTheSetUpHasCome) {
     (void)builder.core_status_report(status, 0s);
     EXPECT_EQ(read_rows(), written);
 
+    write(documents / ".env", "GEMINI_API_KEY=k");
+    EXPECT_EQ(builder.core_status_report(status, 0s).voice_creds, "byo");
+
     // Whoever comes last, the file says what was reported last.
     for (int round = 0; round < 50; ++round) {
         const auto report = [&](bool gateway_running) {
