@@ -7,6 +7,7 @@ export const places = [
     Cloud: ["cloud"],
     Connections: ["connections"],
     "Chat rooms": ["chat"],
+    Voice: ["voice"],
     "Other agents": ["station"],
   },
   { Health: ["diagnostics", "crash_reports"], "This program": ["program", "update", "keys", "engine"] },

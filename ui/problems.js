@@ -41,6 +41,11 @@ const sentences = [
   [/^cloud returned 5/, "The cloud has a problem of its own. Try again later."],
   [/^cloud returned|^unexpected (redeem|mint) response|^challenge mismatch|^redeem response/, unsure],
 
+  // Voice
+  [/^cloud rejected the preference change/, "The cloud refuses this choice. Nothing has changed."],
+  [/^refusing to commit/, "That is no key. Copy it anew."],
+  [/^could not resolve the workspace/, noFolder],
+
   // The coding assistants
   [/^install stopped|^install (exited 3|timed out)/, "The download failed. Make sure that this computer is online."],
   [

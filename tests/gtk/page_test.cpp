@@ -603,6 +603,42 @@ TEST_F(OwnPage, ShowsARoomAppThatMayCallNothing) {
     words_with("GET /app/dev/demo/socket 101");
 }
 
+TEST_F(OwnPage, ChangesTheKeyOfVoiceAndSaysHowThatWent) {
+    const auto key = [](const char* source) {
+        return Json::Object{{"active", true}, {"effective_source", source}, {"expire_time", "2000-01-01T00:00:00Z"}};
+    };
+    const auto ended = [](const char* code) {
+        return Json::Object{{"state", "complete"}, {"result", Json::Object{{"code", code}}}};
+    };
+    answers_["managed_gemini_status"] = key("managed");
+    answers_["supervisor_status"] = Json::Object{{"voice", nullptr}};
+    answers_["voice_service_restart"] = Json::Object{{"id", "op1-2"}};
+    open_page("/#/voice");
+    words_with("Voice has a key from the cloud\nIt has expired", "Which key");
+    type("Your own key", "own");
+    Call commit = take("commit_voice_byok");
+    EXPECT_EQ(commit.arguments["value"], Json("own"));
+    answers_["managed_gemini_status"] = key("byok");
+    answers_["voice_service_result"] = ended("credential-rejected");
+    commit.answer(Json::Object{{"logicalOpId", "op1-1"}});
+    words_with("The speech service refuses this key.");
+    words_with("Voice has your own key");  // and the words about it stay
+    words_with("The speech service refuses this key.");
+
+    press("The cloud's");
+    Call choice = take("set_voice_preference");
+    EXPECT_EQ(choice.arguments["pref"], Json("managed"));
+    choice.answer(common::fail("cloud rejected the preference change: cloud returned 403 Forbidden: no"));
+    words_with("The cloud refuses this choice.");
+    press("The cloud's");
+    take("set_voice_preference").answer(key("managed"));
+    answers_["voice_service_result"] = ended("ok");
+    EXPECT_EQ(answer("voice_service_restart", Json::Object{{"id", "op1-2"}})["reasonCode"], Json("source-switched"));
+    words_with("Voice is ready.");
+    press("Restart voice");
+    EXPECT_EQ(answer("voice_service_restart", Json::Object{{"id", "op1-3"}})["kind"], Json("repair"));
+}
+
 TEST_F(OwnPage, LeadsThroughAnUpdate) {
     const auto update = [&](const char* status, const char* name, Json value) {
         answers_["app_update_current_state"] =
