@@ -294,10 +294,10 @@ use_key good four ',"quarantined":true'
 check "whoever signs out takes the key away" becomes eval '[[ -z $(agent_id) ]]'
 request f credential-revocation four 1
 check "… and is told so, however late" becomes answers f stopped
-echo "GEMINI_API_KEY='own'" >"$data/workspace/.env"
+echo "GEMINI_API_KEY='own-key'" >"$data/workspace/.env"
 check "a key of the user's own takes its place" becomes grep '"source":"byok"' "$state/voice-agent.json"
 check "no key stands in a log or among arguments" \
-    bash -c "! grep -rE 'good|better|own' '$data/workspace/logs/voice-agent.log' /proc/$(agent_id)/cmdline"
+    bash -c "! grep -qE 'good|better|own-key' '$data/workspace/logs/voice-agent.log' /proc/$(agent_id)/cmdline"
 rm -r "$HOME/speech"
 
 check "everything stops" control stop
