@@ -43,8 +43,7 @@ test-sanitizers:
 	$(cmake) --build build-thread --target test_common test_platform
 	ctest --test-dir build-thread --output-on-failure --tests-regex '^(common|platform)$$'
 
-benchmarks := redaction http ui_server engine_copy window terminal diagnostics screens lanes claude_history room_apps
-benchmarks := redaction http ui_server engine_copy window terminal diagnostics screens lanes claude_history voice
+benchmarks := redaction http ui_server engine_copy window terminal diagnostics screens lanes claude_history room_apps voice
 bench: SHELL := /bin/bash -o pipefail
 bench:
 	@tools/install_dependencies.sh test

@@ -78,10 +78,8 @@ case ${1-} in
     start-services) start_watchers; start_gateway ;;
     stop)
         take_launch_lock
-        for program in sidecar-supervisor.mjs "kestrel-ctl.sh start-services" "${gateway[1]##*/}" "${watcher[1]##*/}" \
-            "${signal_host[1]##*/}"; do
         for program in sidecar-supervisor.mjs voice-agent.js "kestrel-ctl.sh start-services" "${gateway[1]##*/}" \
-            "${watcher[1]##*/}"; do
+            "${watcher[1]##*/}" "${signal_host[1]##*/}"; do
             end_programs "/$program"
         done
         end_hanging_tmux

@@ -247,10 +247,6 @@ install_beside_another() {
 }
 check "what another installation has brought is not downloaded again" install_beside_another
 
-mkdir -p "$HOME/bin" && printf '#!/bin/sh\necho closing' >"$HOME/bin/loginctl" && chmod +x "$HOME/bin/loginctl"
-PATH=$HOME/bin:$PATH WYF_CLOUD_SESSION_STDIN=1 node "$engine/sidecar-supervisor.mjs" </dev/null >/dev/null 2>&1 &
-check "everything stops when the program ends with its user's session" becomes nothing_runs
-check "… and leaves no token for whoever takes the gateway's port" test ! -e "$state/agent-api.token"
 speech=$("$here/../cloud/server.py" "$HOME/speech")
 credentials=$state/auth/managed-credentials.json
 supervise() { # with the speech service; whoever ran before is replaced
@@ -300,7 +296,10 @@ check "no key stands in a log or among arguments" \
     bash -c "! grep -qE 'good|better|own-key' '$data/workspace/logs/voice-agent.log' /proc/$(agent_id)/cmdline"
 rm -r "$HOME/speech"
 
-check "everything stops" control stop
+mkdir -p "$HOME/bin" && printf '#!/bin/sh\necho closing' >"$HOME/bin/loginctl" && chmod +x "$HOME/bin/loginctl"
+PATH=$HOME/bin:$PATH WYF_CLOUD_SESSION_STDIN=1 node "$engine/sidecar-supervisor.mjs" </dev/null >/dev/null 2>&1 &
+check "everything stops when the program ends with its user's session" becomes nothing_runs
+check "… and leaves no token for whoever takes the gateway's port" test ! -e "$state/agent-api.token"
 far=$HOME/$(printf '%0100d' 0)
 "$here/stand_in_cli.sh" "$far" claude
 export KESTREL_APP_SUPPORT=$far
