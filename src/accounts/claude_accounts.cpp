@@ -9,6 +9,7 @@
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "platform/files.hpp"
+#include "state/claude_settings.hpp"
 
 namespace accounts {
 
@@ -299,19 +300,18 @@ Result<> ClaudeAccounts::write_claude_oauth_account(const Path& home, const Json
     const Path path = home / ".claude.json";
     if (const auto readable = platform::read_file_if_present(path); !readable)
         return fail("could not read Claude Code's settings (" + common::error_words(readable.error()) + ")");
-    TRY(const auto file_lock, platform::lock_folder(path.native() + ".lock", engine_.host.clock, 15s));
-    return platform::edit_file(path, [&](const auto& text) -> Result<std::optional<std::string>> {
-        auto settings = common::parse_json(text.value_or("{}"));
-        Json::Object* members = settings ? settings->as_object() : nullptr;
-        if (!members) return fail("Claude Code's settings file could not be read; the account was not switched.");
+    if (const auto settings = state::read_claude_settings(path); !settings || !settings->as_object())
+        return fail("Claude Code's settings file could not be read; the account was not switched.");
+    const auto written = state::edit_claude_json(home, engine_.host.clock, [&](Json::Object& members) -> Result<> {
         if (account.is_null())
-            members->remove("oauthAccount");
+            members.remove("oauthAccount");
         else
-            members->set("oauthAccount", account);
-        members->set("hasCompletedOnboarding", true);
-        if (!members->find("theme")) members->set("theme", "dark");
-        return common::write_json_pretty(*settings);
+            members.set("oauthAccount", account);
+        members.set("hasCompletedOnboarding", true);
+        if (!members.find("theme")) members.set("theme", "dark");
+        return {};
     });
+    return written ? Result<>() : fail(written.error());
 }
 
 Result<> ClaudeAccounts::sign_out(const Lock& lock, const Seat& seat, const Path& home, std::stop_token stop) {

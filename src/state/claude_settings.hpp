@@ -1,0 +1,25 @@
+#pragma once
+// The settings files in a folder of Claude Code's, which it changes itself while we do: ".claude.json", where its
+// account and tools stand, and "settings.json". What either doesn't know of the other's survives. Any thread may call.
+//
+// Claude Code waits a quarter of a minute for our change to end, and then loses its own: a change only computes.
+
+#include <filesystem>
+
+#include "common/clock.hpp"
+#include "common/json.hpp"
+#include "common/result.hpp"
+#include "platform/documents.hpp"
+
+namespace state {
+
+// An empty object when there is no file. A failure names the file, and means that nobody may write it.
+common::Result<common::Json> read_claude_settings(const std::filesystem::path& file);
+
+// Whether it wrote: not when the members are as they were. The change may be called again. Secrets stand in
+// ".claude.json", so that nobody else may read it from then on.
+common::Result<bool> edit_claude_json(const std::filesystem::path& folder, common::Clock& clock,
+                                      const platform::Change& change);
+common::Result<bool> edit_claude_settings(const std::filesystem::path& file, const platform::Change& change);
+
+}  // namespace state
