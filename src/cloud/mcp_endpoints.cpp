@@ -3,7 +3,6 @@
 #include "common/url.hpp"
 #include "engine/engine.hpp"
 #include "net/json_api.hpp"
-#include "platform/files.hpp"
 #include "state/connect_state.hpp"
 
 namespace cloud {
@@ -47,9 +46,9 @@ Result<McpEndpoints> resolve_mcp_endpoints(engine::Engine& engine, const std::op
     if (!lane || lane->url.empty())
         return fail("no mint_url/mcp_url: env unset, cache empty, and discovery unavailable");
 
-    const Json known = platform::read_json(state::connect_state_path(engine.host.folders));
-    const McpEndpoints kept{known["mint_url"].text_or(""), known["mcp_url"].text_or("")};
-    if (known["mcp_cache_relay"] == Json(lane->url) && are_allowed(kept)) return kept;
+    const state::McpAddresses known = state::read_mcp_addresses(engine.host.folders);
+    const McpEndpoints kept{known.mint_url, known.mcp_url};
+    if (known.relay == lane->url && are_allowed(kept)) return kept;
 
     TRY(const McpEndpoints found, discover_agent_mcp_urls(engine.host, *lane, std::move(stop)));
     if (found.mint_url.empty() || found.mcp_url.empty()) return fail("discovery: missing or empty mint_url/mcp_url");

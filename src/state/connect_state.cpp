@@ -41,6 +41,10 @@ constexpr const char* agent_fingerprint = "lane_agent_fp_";
 constexpr const char* agent_digest = "lane_agent_digest_";
 constexpr const char* primary_agent_id = "agent_id";
 constexpr const char* sessions_seen = "connect_sessions_seen";
+constexpr const char* mint_url = "mint_url";
+constexpr const char* mcp_url = "mcp_url";
+constexpr const char* mcp_relay = "mcp_cache_relay";
+constexpr const char* registered_at = "mcp_registered_at";
 
 Result<> edit(const platform::Folders& folders, const std::function<void(Json::Object&)>& change) {
     return platform::edit_document(connect_state_path(folders),
@@ -144,6 +148,29 @@ Result<> reset_lane(const platform::Folders& folders, std::string_view lane) {
                 if (!member.name.starts_with("lane_") && member.name != sessions_seen) names.push_back(member.name);
         for (const std::string& name : names) document.remove(name);
     });
+}
+
+McpAddresses read_mcp_addresses(const platform::Folders& folders) {
+    const Json document = platform::read_json(connect_state_path(folders));
+    return {document[mint_url].text_or(""), document[mcp_url].text_or(""), document[mcp_relay].text_or("")};
+}
+
+Result<> write_mcp_addresses(const platform::Folders& folders, const McpAddresses& addresses) {
+    return edit(folders, [&](Json::Object& document) {
+        document.set(mint_url, addresses.mint_url);
+        document.set(mcp_url, addresses.mcp_url);
+        document.set(mcp_relay, addresses.relay);
+    });
+}
+
+std::optional<int64_t> mcp_registered_at(const platform::Folders& folders) {
+    const std::string text = platform::read_json(connect_state_path(folders))[registered_at].text_or("");
+    const auto seconds = common::parse_unsigned(text);
+    return seconds && *seconds <= INT64_MAX ? std::optional(static_cast<int64_t>(*seconds)) : std::nullopt;
+}
+
+Result<> note_mcp_registration(const platform::Folders& folders, int64_t at) {
+    return edit(folders, [&](Json::Object& document) { document.set(registered_at, std::to_string(at)); });
 }
 
 bool connect_sessions_seen(const platform::Folders& folders) {

@@ -53,6 +53,18 @@ common::Result<> write_lane_record(const platform::Folders& folders, std::string
 // Forgets all about that lane, and nothing about others.
 common::Result<> reset_lane(const platform::Folders& folders, std::string_view lane);
 
+// Where the cloud of a chat server gives its agents their credentials and tools, as that server has said.
+struct McpAddresses {
+    std::string mint_url;
+    std::string mcp_url;
+    std::string relay;  // the server's address
+};
+McpAddresses read_mcp_addresses(const platform::Folders& folders);
+common::Result<> write_mcp_addresses(const platform::Folders& folders, const McpAddresses& addresses);
+// When the core's coding CLI was last told of its tools, in seconds since 1970.
+std::optional<int64_t> mcp_registered_at(const platform::Folders& folders);
+common::Result<> note_mcp_registration(const platform::Folders& folders, int64_t at);
+
 // Whether an account has ever begun a session on this computer.
 bool connect_sessions_seen(const platform::Folders& folders);
 common::Result<> note_connect_sessions_seen(const platform::Folders& folders);

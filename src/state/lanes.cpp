@@ -295,8 +295,11 @@ Result<std::optional<LaneToken>> Lanes::token(std::string_view key) const {
     const size_t bar = value.find('|');
     const std::string token(common::trim(bar == value.npos ? value : std::string_view(value).substr(bar + 1)));
     if (token.empty()) return std::optional<LaneToken>();
-    std::string url = bar == value.npos ? "" : value.substr(0, bar);
+    std::string url(common::trim(bar == value.npos ? "" : value.substr(0, bar)));
     if (key == primary_lane) {
+        // What is no address before the "|", or one whose "|" is encoded, is no credential.
+        const bool has_bar = bar != value.npos, is_encoded = common::lower_ascii(value).contains("%7c");
+        if (is_web_address(value) ? !has_bar && is_encoded : has_bar) return std::optional<LaneToken>();
         for (const char* address : {"WYF_REMOTE_URL", "REMOTE_TASK_URL"})
             if (const std::string set = value_of(values, address); !set.empty()) url = set;
         while (url.ends_with('/')) url.pop_back();

@@ -92,6 +92,25 @@ TEST_F(LanesTest, KnowTheOneThatServesTheUsersChatServer) {
     EXPECT_EQ(lanes.serving("matrix.org", "https://chat.org"), "chat_dorg");
 }
 
+TEST_F(LanesTest, ReadTheirTokenFromWhatStandsBehindTheAddress) {
+    const struct {
+        const char *lane, *value, *url, *token;
+    } cases[] = {
+        {"primary", "HTTPS://one/|t ", "HTTPS://one", "t"},
+        {"primary", "t", "", "t"},
+        {"primary", "https://one%7Ct", "", ""},
+        {"primary", "one|t", "", ""},
+        {"two", " https://two |t|u", "https://two", "t|u"},
+    };
+    for (const auto& [lane, value, url, token] : cases) {
+        const std::string variable = std::string("WYF_REMOTE_TOKEN") + (lane == primary_lane ? "" : "_TWO");
+        write(channels / "wayfarer/.env", variable + "='" + value + "'\n");
+        const auto found = *lanes.token(lane);
+        EXPECT_EQ(found ? found->token.reveal() : "", token) << value;
+        EXPECT_EQ(found ? found->url : "", url) << value;
+    }
+}
+
 TEST_F(LanesTest, AreConnectedChosenAndParked) {
     const auto guard = *lanes.lock({});
     const Lane two{"two.org"};
