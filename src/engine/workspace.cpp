@@ -1,8 +1,11 @@
 #include "engine/workspace.hpp"
 
+#include <re2/re2.h>
+
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/codex_home.hpp"
+#include "platform/files.hpp"
 
 namespace engine {
 namespace {
@@ -100,6 +103,35 @@ std::optional<std::pair<std::string, Path>> Workspace::core_config_dir_env(state
                             : engine_claude_config_dir();
     if (!folder) return std::nullopt;
     return std::pair(std::string(facts_of(runtime).settings_variable), *folder);
+}
+
+common::Result<Path> Workspace::resolve_core_config_dir(state::CodingCli runtime) {
+    const auto checkout = preferences_.read_runtime_core_path();
+    if (!checkout) {
+        const auto own = core_config_dir_env(runtime);
+        return own ? common::Result<Path>(own->second) : common::fail("engine not bundled (no config dir resolvable)");
+    }
+    const auto folder = runtime == state::CodingCli::codex
+                            ? config_.config_script_value(*checkout, {"core-config-dir-value", "codex"})
+                            : config_.config_script_value(*checkout, {"claude-kestrel-config-dir"});
+    if (!folder) return common::fail("external core at " + *checkout + ": config dir not resolvable");
+    return folder->starts_with("~/") ? host_.folders.home_dir() / folder->substr(2) : Path(*folder);
+}
+
+Path Workspace::core_workspace_dir() {
+    const auto checkout = preferences_.read_runtime_core_path();
+    const auto workspace = checkout ? config_.config_script_value(*checkout, {"workspace"}) : std::nullopt;
+    return workspace ? Path(*workspace) : engine_workspace_dir();
+}
+
+std::optional<std::string> Workspace::lane_credential_command() {
+    static const re2::RE2 declaration(R"(add_parser\s*\(\s*(?:"lane-mcp-credential"|'lane-mcp-credential'))");
+    const auto chosen = preferences_.read_runtime_core_path();
+    const Path script = (chosen ? Path(*chosen) : layout_.checkout()) / "scripts/connections.py";
+    const auto python = layout_.resolve_engine_resource("engine/runtime/python/bin/python3");
+    if (!python || !re2::RE2::PartialMatch(platform::read_file(script).value_or(""), declaration)) return std::nullopt;
+    return common::write_json(common::Json::Array{python->native(), script.native(), "--workspace",
+                                                  core_workspace_dir().native(), "lane-mcp-credential"});
 }
 
 void Workspace::invalidate_workspace_cache() { config_.clear_cache(); }

@@ -112,6 +112,28 @@ TEST_F(WorkspaceTest, TheCoresCodexNeverSharesTheUsersOwnFolder) {
               std::pair(std::string("CLAUDE_CONFIG_DIR"), Path("~/claude")));
 }
 
+TEST_F(WorkspaceTest, FindsWhereTheSettingsOfTheUsersOwnCoreLie) {
+    EXPECT_EQ(workspace.resolve_core_config_dir(CodingCli::claude).error().text,
+              "engine not bundled (no config dir resolvable)");
+    const Path chosen = write_checkout(folder / "chosen", "cat \"$1\"");
+    ASSERT_TRUE(preferences.set_core_path(chosen));
+    EXPECT_EQ(workspace.resolve_core_config_dir(CodingCli::codex).error().text,
+              "external core at " + chosen.native() + ": config dir not resolvable");
+    write(chosen / "claude-kestrel-config-dir", "~/claude\n");
+    write(chosen / "workspace", "/w");
+    EXPECT_EQ(*workspace.resolve_core_config_dir(CodingCli::claude), host.folders.home_dir() / "claude");
+    EXPECT_EQ(workspace.core_workspace_dir(), "/w");
+
+    write_program(layout.engine_dir() / "runtime/python/bin/python3", "");
+    const Path script = chosen / "scripts/connections.py";
+    write(script, "# add_parser lane-mcp-credential");
+    EXPECT_EQ(workspace.lane_credential_command(), std::nullopt);
+    write(script, "add_parser (\n 'lane-mcp-credential')");
+    EXPECT_EQ(workspace.lane_credential_command(),
+              "[\"" + (layout.engine_dir() / "runtime/python/bin/python3").native() + "\",\"" + script.native() +
+                  "\",\"--workspace\",\"/w\",\"lane-mcp-credential\"]");
+}
+
 TEST_F(WorkspaceTest, OffersTheCheckoutOfACoreThatTheUserRuns) {
     add_user_run_core_commands(table, engine);
     const auto detect = [&] { return call(table, "detect_oss_core"); };
