@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/at_exit.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
@@ -66,6 +67,7 @@ Result<std::string> HomeserverSwitch::note_active_homeserver(const std::string& 
         (void)lanes.choose(*guard, before);
         return std::move(outcome).failure();
     }
+    const common::AtExit tell(lane_changed);
     using enum engine::GatewayRestartOutcome::Kind;
     const engine::GatewayRestartOutcome restart = agent_.restart_gateway(stop);
     const std::string now = "active homeserver now " + homeserver;

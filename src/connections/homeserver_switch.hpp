@@ -37,6 +37,9 @@ public:
                      std::function<void()> client_ready)
         : engine_(engine), agent_(agent), session_(session), client_ready_(std::move(client_ready)) {}
 
+    // The gateway works on another lane, or has stayed with the one that it had. Must not wait, nor take the lane lock.
+    std::function<void()> lane_changed = [] {};
+
     void add_commands(commands::Table& table);
 
     // For the program's start, before the engine's: the one before may have been killed while it wrote a choice or a

@@ -174,6 +174,12 @@ void EngineLaunch::ensure_engine_at_boot(Cause cause, const std::filesystem::pat
     std::error_code ignored;
     std::filesystem::create_directories(engine_.layout.lane_environment().parent_path(), ignored);
 
+    if (register_agent_mcp) {
+        const auto is_new = register_agent_mcp(stop);
+        log("agent MCP registration " +
+            (is_new ? *is_new ? "applied" : "already current" : "skipped: " + is_new.error().text));
+    }
+
     const auto restart_reason = core_update_restart_reason();
     if (restart_reason) {
         log("core update-restart: " + *restart_reason);

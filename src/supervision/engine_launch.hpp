@@ -32,6 +32,9 @@ public:
     EngineLaunch(engine::Engine& engine, LaunchLock& lock, Sidecar& sidecar, SupervisionLoop& loop,
                  ReceiveWatchdog& receive_watchdog, Shown shown);
 
+    // Gives the core its tools, and tells whether they are new to it; called before each start of the engine.
+    std::function<common::Result<bool>(std::stop_token)> register_agent_mcp = {};
+
     // For the program's start. Returns when the sidecar supervisor is there; the first time that takes minutes.
     void launch_packaged_engine(std::stop_token stop);
     // Launches again in the background, and looks anew at what was missing. The answer is for the page.
