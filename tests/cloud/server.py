@@ -33,6 +33,8 @@ In a case, `prepare` starts it on a port that `settings.json` names, too, and `$
 
 It gives voice keys, K1, K2 and so on, to an account that has chosen them, and keeps the secrets of rooms. Its speech service,
 GET /speech, takes every key and keeps the line open, unless the key says "refused" or "spent".
+Both have tools: the lane's token finds out where ("/v1/mcp/discovery") and gets the access A there; the cloud's own are at
+"/api/mcp/v1". A skill that is published lies in FOLDER/skill.tar.gz then, or whatever the upload calls itself.
 
 It is the maker of Claude Code as well: whoever comes with the token "ann-1" is ann@example.org and gets the answer "OK.",
 unless the token says "refused".
@@ -40,6 +42,7 @@ unless the token says "refused".
 C++ tests use tests/cloud/cloud.hpp.
 """
 import argparse
+import email
 import http.server
 import itertools
 import json
@@ -63,8 +66,12 @@ class Handler(http.server.BaseHTTPRequestHandler):
     def answer(self):
         path, _, query = re.sub("^http://[^/]*", "", self.path).partition("?")  # a proxy gets the whole address
         request = f"{self.command} {path}"
+        body = self.read_body()
         came = {"request": request, "query": query, "headers": {name.lower(): value for name, value in self.headers.items()},
-                "body": self.read_body().decode(errors="replace")}
+                "body": body.decode(errors="replace")}
+        if request == "POST /api/brightwork/skills/upload":
+            keep_skill(self.headers["Content-Type"], body)
+            came["body"] = ""
         with lock, open(folder / "requests", "a") as requests:
             requests.write(json.dumps(came) + "\n")
         answer = read_answers().get(request) or own_answer(came)
@@ -119,6 +126,43 @@ codes = {}  # the challenge that each belongs to, until it is redeemed
 
 def setting(name, default):
     return (folder / name).read_text().strip() if (folder / name).exists() else default
+
+
+def keep_skill(content_type, body):
+    """The parts of the form, each in a file of its name."""
+    form = email.message_from_bytes(b"Content-Type: " + content_type.encode() + b"\r\n\r\n" + body)
+    for part in form.get_payload():
+        name = part.get_filename() or part.get_param("name", header="Content-Disposition")
+        (folder / pathlib.Path(name).name).write_bytes(part.get_payload(decode=True))
+
+
+def mcp_answer(came):
+    """Of the tools of the chat server or the cloud; None for other requests."""
+    request, token = came["request"], came["headers"].get("authorization")
+    address = f"http://127.0.0.1:{server.server_port}"
+    if request == "GET /v1/mcp/discovery" and token == f"Bearer {setting('lane-token', 'L')}":
+        return {"body": {"mint_url": address + "/v1/mcp/mint", "mcp_url": address + "/v1/mcp"}}
+    if request == "POST /v1/mcp/mint" and token == f"Bearer {setting('lane-token', 'L')}":
+        return {"body": {"token": "A"}}
+    if request not in ("POST /v1/mcp", "POST /api/mcp/v1"):
+        return None
+    if token != ("Bearer A" if request == "POST /v1/mcp" else "Bearer cloud-token"):
+        return {"status": 401}
+    message = json.loads(came["body"])
+    version = message.get("params", {}).get("protocolVersion")
+    answer = {"jsonrpc": "2.0", "id": message.get("id")}
+    if message["method"] == "initialize":
+        about = {"protocolVersion": version, "capabilities": {"tools": {}}, "serverInfo": {"name": "t", "version": "1"}}
+        return {"headers": {"Mcp-Session-Id": "S"}, "body": answer | {"result": about}}
+    if came["headers"].get("mcp-session-id") != "S":
+        return {"status": 404}
+    if "id" not in message:
+        return {"status": 202}
+    results = {"tools/list": {"tools": [{"name": "rooms", "inputSchema": {"type": "object"}}]}, "ping": {}}
+    if message["method"] not in results:
+        return {"body": answer | {"error": {"code": -32601, "message": "Method not found"}}}
+    event = json.dumps(answer | {"result": results[message["method"]]})
+    return {"headers": {"Content-Type": "text/event-stream"}, "body": f"event: message\ndata: {event}\n\n"}
 
 
 def connect_answer(came):
@@ -244,6 +288,7 @@ def room_answer(method, room, slot_id, body):
 
 def own_answer(came):
     answer = connect_answer(came) or chat_answer(came) or claude_answer(came) or voice_answer(came)
+    answer = connect_answer(came) or claude_answer(came) or mcp_answer(came)
     if answer is not None:
         return answer
     request, query = came["request"], dict(urllib.parse.parse_qsl(came["query"]))
@@ -259,6 +304,8 @@ def own_answer(came):
         is_right = codes.pop(given.get("code"), None) == given["challenge"] if request.endswith("redeem") else bool(token)
         if is_right:
             return {"body": {"token": "cloud-token", "userId": user, "challenge": given["challenge"]}}
+    elif request == "POST /api/brightwork/skills/upload" and token == "Bearer cloud-token":
+        return {"body": {"ok": True}}
     elif request == "POST /api/devices" and token == "Bearer cloud-token":
         return {"body": {}}
     elif re.fullmatch(r"DELETE /api/connectors/[-0-9a-fA-F]{36}", request) and token == "Bearer cloud-token":
