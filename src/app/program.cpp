@@ -69,6 +69,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                    }),
       chat_(engine_, cloud_),
       voice_(engine_, agent_.accounts, cloud_),
+      mcp_(engine_),
       runtimes_(engine_,
                 {.has_api_key =
                      [this](const std::string& agent, std::stop_token stop) {
@@ -107,6 +108,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
     agent_.supervision.core.sync_voice_key = [this](std::stop_token stop) {
         return voice_.managed_key.sync_soon(std::move(stop)).code;
     };
+    connect_tools();
     fill_table();
 }
 
@@ -133,6 +135,21 @@ std::string Program::page_origin() const {
     return "http://localhost:" + std::to_string(ui_server_ ? (*ui_server_)->port() : addresses_.ui_port);
 }
 
+// The agent's tools follow its chat server, its coding assistant and whoever is signed in.
+void Program::connect_tools() {
+    const auto sync = [this](std::stop_token stop) { return mcp_.agent.sync_agent_mcp_registration(std::move(stop)); };
+    agent_.supervision.launch.register_agent_mcp = sync;
+    connections_.writer.register_agent_mcp = [this, sync] {
+        mcp_.agent.notify_lane_credentials_changed();
+        return sync(tasks_.token());
+    };
+    connections_.homeserver.lane_changed = [this, sync] {
+        tasks_.run("agent-mcp", [sync](std::stop_token stop) { (void)sync(std::move(stop)); });
+    };
+    // Before it returns, for the core may be about to start.
+    engine_.preferences.add_core_runtime_listener([this, sync](state::CodingCli) { (void)sync(tasks_.token()); });
+}
+
 void Program::fill_table() {
     logging::add_log_commands(table_, ui_log_, host_);
     windows_.add_commands(table_);
@@ -145,6 +162,7 @@ void Program::fill_table() {
     connections_.add_commands(table_);
     chat_.add_commands(table_);
     voice_.add_commands(table_);
+    mcp_.add_commands(table_);
     runtimes_.add_commands(table_);
     health::add_feedback_commands(table_, engine_);
     diagnostics_.add_commands(table_);

@@ -35,6 +35,7 @@
 #include "logging/crash_reports.hpp"
 #include "logging/host_log.hpp"
 #include "logging/ui_log.hpp"
+#include "mcp/mcp.hpp"
 #include "platform/host.hpp"
 #include "runtimes/runtimes.hpp"
 #include "shell/events.hpp"
@@ -78,6 +79,7 @@ private:
     std::optional<std::filesystem::path> find_workspace_soon(std::stop_token stop);
     void wait_for_page(std::stop_token stop);
     void fill_table();
+    void connect_tools();
     std::vector<HotkeyAction> hotkey_actions();
 
     void on_window_event(const std::string& label, shell::WindowEvent event);
@@ -116,6 +118,7 @@ private:
     connections::Connections connections_;
     chat::Chat chat_;
     voice::Voice voice_;
+    mcp::Mcp mcp_;
     runtimes::Runtimes runtimes_;
     Updates updates_;
     Menus menus_;

@@ -30,7 +30,9 @@ Result<McpEndpoints> discover_agent_mcp_urls(platform::Host& host, const state::
                      {.headers = {{"User-Agent", "wayfarer-desktop-mcp-discovery/1"}}});
     const auto answer = api.get(path, std::move(stop));
     if (!answer) return fail(url + ": " + answer.error().text);
-    if (!answer->ok()) return fail(url + " returned " + std::to_string(answer->status));
+    if (!answer->ok())
+        return fail(url + " returned " + std::to_string(answer->status),
+                    answer->status == 401 ? common::ErrorKind::signed_out : common::ErrorKind::other);
     const auto document = common::parse_json(answer->body);
     if (!document) return fail(url + ": bad JSON: " + document.error().text);
     return McpEndpoints{(*document)["mint_url"].text_or(""), (*document)["mcp_url"].text_or(""), true};

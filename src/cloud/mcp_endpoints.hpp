@@ -22,6 +22,7 @@ struct McpEndpoints {
     bool discovered = false;  // just now, so that it is worth remembering
 };
 
+// A server that doesn't know the lane's token, or not yet, gives a failure of kind signed_out.
 common::Result<McpEndpoints> resolve_mcp_endpoints(engine::Engine& engine, const std::optional<state::LaneToken>& lane,
                                                    std::stop_token stop);
 

@@ -47,4 +47,10 @@ Result<bool> edit_claude_settings(const Path& file, const platform::Change& chan
     return changed;
 }
 
+Result<Json::Object*> object_in(Json::Object& members, std::string_view name, const Path& file) {
+    if (!members.find(name)) members.set(name, Json::Object());
+    if (Json::Object* object = members.find(name)->as_object()) return object;
+    return fail(file.native() + ": " + std::string(name) + " is not an object");
+}
+
 }  // namespace state

@@ -22,4 +22,8 @@ common::Result<bool> edit_claude_json(const std::filesystem::path& folder, commo
                                       const platform::Change& change);
 common::Result<bool> edit_claude_settings(const std::filesystem::path& file, const platform::Change& change);
 
+// For a change: the object of that name among the members, made when it is missing. Fails when something else is there.
+common::Result<common::Json::Object*> object_in(common::Json::Object& members, std::string_view name,
+                                                const std::filesystem::path& file);
+
 }  // namespace state

@@ -1,0 +1,162 @@
+// Brings a coding CLI the tools of the chat server that its agent works for: an MCP server on the standard input and
+// output, which passes each message on. WYF_MCP_DESCRIPTOR names the file that says where to and as whom; it is read
+// anew for each message, so that another chat server or token counts at once. Failures go to WYF_MCP_LOG.
+
+import { createHash } from "node:crypto";
+import { appendFileSync, readFileSync, rmSync, statSync } from "node:fs";
+import { createInterface } from "node:readline";
+import { Readable } from "node:stream";
+import { setTimeout as sleep } from "node:timers/promises";
+
+const { WYF_MCP_DESCRIPTOR: descriptorFile, WYF_MCP_LOG: logFile } = process.env;
+const longestLog = 1 << 20;
+let server = {}; // that the last message went to
+let introduction; // with which the CLI has begun, for a server that doesn't know it yet
+
+function log(text) {
+    try {
+        if (statSync(logFile, { throwIfNoEntry: false })?.size > longestLog) rmSync(logFile);
+        appendFileSync(logFile, `${new Date().toISOString()} ${text}\n`, { mode: 0o600 });
+    } catch {
+        // nobody could be told
+    }
+}
+
+const write = (message) => process.stdout.write(JSON.stringify(message) + "\n");
+
+// The lane's token, as the environment file has it: bare or quoted, and perhaps behind its server's address.
+function readToken({ env_file, env_key }) {
+    const lines = readFileSync(env_file, "utf8").split("\n");
+    const line = lines.find((line) => line.trim().startsWith(`${env_key}=`)) ?? "";
+    const value = line.slice(line.indexOf("=") + 1).trim();
+    const plain = value.replace(/'([^']*)'|"([^"]*)"|\\(.)/g, (_, single, double, escaped) => single ?? double ?? escaped);
+    return plain.slice(plain.indexOf("|") + 1).trim();
+}
+
+function readServer() {
+    const { mint_url, mcp_url, bearer_digest, ...lane } = JSON.parse(readFileSync(descriptorFile, "utf8"));
+    const token = readToken(lane);
+    if (!token) throw new Error("the agent is not connected to a chat server");
+    const digest = createHash("sha256").update(token).digest("hex");
+    // Else a new server's token would go to the one before.
+    if (bearer_digest !== digest) throw new Error("the agent's connection is being changed; try again in a moment");
+    return { mint_url, mcp_url, token, name: [mint_url, mcp_url, digest].join(" ") };
+}
+
+async function mint({ mint_url, token }) {
+    const response = await fetch(mint_url, {
+        method: "POST",
+        headers: { Authorization: `Bearer ${token}`, "Content-Type": "application/json" },
+        body: "{}",
+        redirect: "error",
+        signal: AbortSignal.timeout(10_000),
+    });
+    if (!response.ok) throw new Error(`the chat server's cloud gave no access (${response.status})`);
+    const { token: access } = await response.json();
+    if (!access) throw new Error("the chat server's cloud gave no access");
+    return access;
+}
+
+async function post(to, message, isRetry = false) {
+    const access = (to.access ??= mint(to));
+    const headers = {
+        Authorization: `Bearer ${await access.catch((error) => {
+            to.access = undefined;
+            throw error;
+        })}`,
+        "Content-Type": "application/json",
+        Accept: "application/json, text/event-stream",
+    };
+    if (to.session) headers["Mcp-Session-Id"] = to.session;
+    if (to.version) headers["MCP-Protocol-Version"] = to.version;
+    const response = await fetch(to.mcp_url, {
+        method: "POST",
+        headers,
+        body: JSON.stringify(message),
+        redirect: "error",
+    });
+    if (!isRetry && response.status === 401) {
+        if (to.access === access) to.access = undefined;
+        return post(to, message, true);
+    }
+    if (!isRetry && response.status === 404 && to.session) {
+        await introduce(to); // the session has ended
+        return post(to, message, true);
+    }
+    if (!response.ok) throw new Error(`the tools' server answered ${response.status}`);
+    to.session = response.headers.get("mcp-session-id") ?? to.session;
+    return response;
+}
+
+async function* messagesOf(response) {
+    if (!response.headers.get("content-type")?.startsWith("text/event-stream")) {
+        const text = await response.text();
+        if (text.trim()) yield* [JSON.parse(text)].flat();
+        return;
+    }
+    let data = [];
+    for await (const line of createInterface({ input: Readable.fromWeb(response.body), crlfDelay: Infinity })) {
+        if (line.startsWith("data:")) data.push(line.slice(5));
+        if (line || !data.length) continue;
+        yield JSON.parse(data.join("\n"));
+        data = [];
+    }
+}
+
+// Says to a new server what the CLI has said to the one before.
+async function introduce(to) {
+    to.session = to.version = undefined;
+    for await (const { result } of messagesOf(await post(to, introduction, true)))
+        if (result) to.version = result.protocolVersion;
+    await post(to, { jsonrpc: "2.0", method: "notifications/initialized" }, true);
+}
+
+async function passOn(message) {
+    const isIntroduction = message.method === "initialize";
+    const wanted = readServer();
+    if (wanted.name !== server.name || isIntroduction) {
+        server = wanted;
+        if (introduction && !isIntroduction) server.ready = introduce(server);
+    }
+    if (isIntroduction) introduction = message;
+    const to = server;
+    await to.ready;
+    const sent = post(to, message);
+    if (message.id === undefined) to.ready = sent.catch(() => {}); // what comes next may rely on it
+    let isAnswered = false;
+    for await (const answer of messagesOf(await sent)) {
+        isAnswered ||= answer.id === message.id;
+        if (isIntroduction) to.version = answer.result?.protocolVersion;
+        write(answer);
+    }
+    if (!isAnswered && message.method && message.id !== undefined) throw new Error("the tools' server gave no answer");
+}
+
+async function handle(line) {
+    let message;
+    try {
+        message = JSON.parse(line);
+        // Of a protocol that we don't speak; the CLI then goes on with ours.
+        if (message.method === "server/discover")
+            return write({ jsonrpc: "2.0", id: message.id, error: { code: -32601, message: "Method not found" } });
+        await passOn(message);
+    } catch (error) {
+        const reason = error.cause?.code ? `${error.message} (${error.cause.code})` : error.message;
+        log(`${message?.method ?? "message"}: ${reason}`);
+        if (!server.version) server = {}; // it doesn't know the CLI yet
+        if (message?.method && message.id !== undefined)
+            write({ jsonrpc: "2.0", id: message.id, error: { code: -32603, message: reason } });
+    }
+}
+
+const underWay = new Set();
+createInterface({ input: process.stdin })
+    .on("line", (line) => {
+        if (!line.trim()) return;
+        const work = handle(line).finally(() => underWay.delete(work));
+        underWay.add(work);
+    })
+    .on("close", async () => {
+        await Promise.race([Promise.all(underWay), sleep(5000)]);
+        process.exit();
+    });
