@@ -70,6 +70,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       chat_(engine_, cloud_),
       voice_(engine_, agent_.accounts, cloud_),
       mcp_(engine_),
+      mcp_(engine_, cloud_.session),
       runtimes_(engine_,
                 {.has_api_key =
                      [this](const std::string& agent, std::stop_token stop) {
