@@ -52,6 +52,7 @@ bench:
 	@for name in $(benchmarks); do echo "== $$name"; build/bench_$$name 2>/dev/null | grep -v ^SpiRegistry || exit; done
 	@echo "== update"; benchmarks/update.py build/quill-headless
 	@echo "== cloud_calls"; benchmarks/cloud_calls.py build/quill-headless
+	@echo "== publish_skill"; benchmarks/publish_skill.py build/quill-headless
 	@echo "== at_rest"; benchmarks/at_rest.py build/quill-headless
 
 test-real-cli:
