@@ -51,6 +51,7 @@ common::Result<std::string> SessionRelay::write_wayfarer_owner(const std::string
     const uint64_t generation = agent_.sidecar_relay_generation();
     const auto identity = session_.read_cloud_identity(stop);
     CHECK(state::record_wayfarer_owner(*settings, owner, identity ? std::optional(identity->user_id) : std::nullopt));
+    owner_changed(stop);
     tell(identity, generation);
     return "ok";
 }

@@ -12,6 +12,9 @@ class SessionRelay {
 public:
     SessionRelay(engine::Engine& engine, engine::AgentControl& agent, Session& session, OwnerGate& gate);
 
+    // The agent may have another owner now. Called under the session's lock.
+    std::function<void(std::stop_token)> owner_changed = [](std::stop_token) {};
+
     // A chat user, who owns the agent from now on, together with the cloud account that is signed in.
     common::Result<std::string> write_wayfarer_owner(const std::string& mxid, std::stop_token stop);
     void add_commands(commands::Table& table);

@@ -18,6 +18,7 @@ struct CoreRestartWish {
     // Asked when nobody else can start a core any more.
     std::function<bool()> is_still_needed = {};
     std::string label = "core-restart";  // names the caller where the log tells about the core's CLI
+    std::string start = "core_restart";  // names the start where it tells about the core's tools
 };
 
 struct GatewayRestartOutcome {

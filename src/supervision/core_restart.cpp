@@ -8,7 +8,6 @@
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
-#include "engine/owner_backfill.hpp"
 #include "logging/page_text.hpp"
 #include "supervision/restart_outcome.hpp"
 
@@ -49,7 +48,8 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
     if (const auto outcome = cli_check_.core_cli_check(wish.label, stop); !outcome) return fail(outcome.error().text);
     engine_.sign_in.clear_core_sign_in_cache();
     timeline.mark("cli-check");
-    engine::backfill_wayfarer_owner(engine_);
+    const auto start_of_core = runner_.prepare_core_start(wish.start, false, stop);
+    timeline.mark("stamp");
 
     const platform::Command command = control_command(*script, verb, guard, stop);
     timeline.mark("env");
@@ -113,10 +113,8 @@ void CoreRestart::run_ctl_script(const std::string& action, const std::string& l
     }
 
     const bool restarts_core = action == "restart-all" || action == "restart-core";
-    if (restarts_core) {
-        engine_.sign_in.clear_core_sign_in_cache();
-        engine::backfill_wayfarer_owner(engine_);
-    }
+    if (restarts_core) engine_.sign_in.clear_core_sign_in_cache();
+    const auto start = restarts_core ? runner_.prepare_core_start("tray restart", false, stop) : nullptr;
     std::string errors;
     const auto on_line = [&](platform::Stream stream, std::string_view line) {
         if (restarts_core) engine_.core_state.start_cli_refusal_message(line);

@@ -187,7 +187,7 @@ void EngineLaunch::ensure_engine_at_boot(Cause cause, const std::filesystem::pat
     }
     const SupervisionLoop::Launched launched =
         loop_.run_launcher(launch_script, restart_reason ? EngineRuns::Core::restart_on_update : EngineRuns::Core::keep,
-                           stop, program_ends);
+                           restart_reason ? "boot update-restart" : "boot ensure", stop, program_ends);
     if (launched.prerequisite_missing)
         return log(fmt::format("launcher exit {} — a prerequisite is missing; services only", *launched.exit_code));
     if (stop.stop_requested()) return;

@@ -3,7 +3,6 @@
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
-#include "engine/owner_backfill.hpp"
 
 namespace supervision {
 
@@ -20,7 +19,8 @@ EngineProbeStatus parse_gateway_state_line(std::string_view output) {
 }
 
 std::optional<int> EngineRuns::engine_supervisor_ensure(const std::filesystem::path& launch_script, Core core,
-                                                        std::stop_token stop, std::stop_token program_ends) {
+                                                        const std::string& label, std::stop_token stop,
+                                                        std::stop_token program_ends) {
     auto guard = lock_.acquire_launch_lock(180s, stop);
     if (!guard) return std::nullopt;
     if (guard->timed_out) {
@@ -28,7 +28,7 @@ std::optional<int> EngineRuns::engine_supervisor_ensure(const std::filesystem::p
         return std::nullopt;
     }
 
-    engine::backfill_wayfarer_owner(engine_);
+    const auto start = runner_.prepare_core_start(label, core == Core::keep, stop);
     platform::ChildEnvPairs extra;
     if (core == Core::restart_on_update) extra.emplace_back("KESTREL_CORE_RESTART_ON_UPDATE", "1");
     const auto on_line = [this](platform::Stream, std::string_view line) {

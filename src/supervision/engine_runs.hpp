@@ -22,9 +22,11 @@ public:
 
     enum class Core { keep, restart_on_update };
     // Runs the launcher under the launch lock, for seven minutes at most. Its exit code; none when it did not run or
-    // end properly. `stop` keeps it from being started; once it runs, it is heard to its end or that of the program.
+    // end properly. The label names the start in the log. `stop` keeps it from being started; once it runs, it is heard
+    // to its end or that of the program.
     std::optional<int> engine_supervisor_ensure(const std::filesystem::path& launch_script, Core core,
-                                                std::stop_token stop, std::stop_token program_ends);
+                                                const std::string& label, std::stop_token stop,
+                                                std::stop_token program_ends);
     // None when the control script does not answer within half a minute.
     std::optional<EngineProbeStatus> engine_supervisor_status(const std::filesystem::path& control_script,
                                                               std::stop_token stop);

@@ -4,6 +4,7 @@
 
 #include "common/print.hpp"
 #include "engine/engine.hpp"
+#include "engine/owner_backfill.hpp"
 #include "platform/output_lines.hpp"
 
 namespace supervision {
@@ -34,8 +35,16 @@ private:
 
 }  // namespace
 
+std::shared_ptr<void> ScriptRunner::prepare_core_start(const std::string& label, bool unless_running,
+                                                       std::stop_token stop) {
+    const engine::ConfigScript::Memo memo(engine_.config);
+    engine::backfill_wayfarer_owner(engine_);
+    return before_core_start ? before_core_start(label, unless_running, std::move(stop)) : nullptr;
+}
+
 ScriptRun ScriptRunner::run(const platform::Command& command, common::Duration limit, OnLine on_line,
                             std::stop_token stop, LaunchLock::Guard* guard, const std::string& label) {
+    if (stop.stop_requested()) return {.end = ScriptRun::End::stopped};
     const auto lines = std::make_shared<Lines>(std::move(on_line));
     const common::TimeLimit time_limit(engine_.host.clock, limit, std::move(stop));
     auto started = engine_.host.children.start(

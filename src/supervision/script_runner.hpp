@@ -3,6 +3,7 @@
 // something that must not be cut off; its output goes on being drained. Any thread may call.
 
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -25,6 +26,14 @@ struct ScriptRun {
 class ScriptRunner {
 public:
     explicit ScriptRunner(engine::Engine& engine) : engine_(engine) {}
+
+    // For others who have something to do before the core starts, and afterwards: what it returns is let go when the
+    // start is over, whatever came of it. The label names the start in the log. The launch lock is held meanwhile.
+    using BeforeCoreStart =
+        std::function<std::shared_ptr<void>(const std::string& label, bool unless_running, std::stop_token stop)>;
+    BeforeCoreStart before_core_start = {};
+    // To be called right before a script that may start the core.
+    std::shared_ptr<void> prepare_core_start(const std::string& label, bool unless_running, std::stop_token stop);
 
     // Gets each line without trailing blanks, from one thread at a time, and nothing after run() has returned.
     using OnLine = std::function<void(platform::Stream, std::string_view)>;

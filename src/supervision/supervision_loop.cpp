@@ -69,7 +69,8 @@ void SupervisionLoop::supervise_engine(const std::filesystem::path& launch_scrip
             record_engine_outcome(course, "core-only", "the core is not running; starting it again");
             log(fmt::format("core not online — running the launcher again (next probe in {}s)",
                             std::chrono::duration_cast<std::chrono::seconds>(course.pause).count()));
-            const Launched launched = run_launcher(launch_script, EngineRuns::Core::keep, stop, program_ends);
+            const Launched launched =
+                run_launcher(launch_script, EngineRuns::Core::keep, "supervisor revive", stop, program_ends);
             if (launched.prerequisite_missing || stop.stop_requested()) return;
             log("launcher finished with " + exit_code_text(launched.exit_code));
             on_unhealthy(course);
@@ -80,9 +81,9 @@ void SupervisionLoop::supervise_engine(const std::filesystem::path& launch_scrip
 }
 
 SupervisionLoop::Launched SupervisionLoop::run_launcher(const std::filesystem::path& launch_script,
-                                                        EngineRuns::Core core, std::stop_token stop,
-                                                        std::stop_token program_ends) {
-    const auto exit_code = runs_.engine_supervisor_ensure(launch_script, core, stop, program_ends);
+                                                        EngineRuns::Core core, const std::string& label,
+                                                        std::stop_token stop, std::stop_token program_ends) {
+    const auto exit_code = runs_.engine_supervisor_ensure(launch_script, core, label, stop, program_ends);
     if (!exit_code && stop.stop_requested()) return {};
     const auto runtime = engine_.preferences.core_runtime();
     engine_.core_state.record_core_state(runtime, exit_code, engine::CoreState::Origin::boot);

@@ -27,9 +27,9 @@ public:
         bool prerequisite_missing = false;  // another run would end the same way
     };
     // Has the engine start what does not run. Whoever waits for the core hears what became of it, and the boot record
-    // what is missing.
-    Launched run_launcher(const std::filesystem::path& launch_script, EngineRuns::Core core, std::stop_token stop,
-                          std::stop_token program_ends);
+    // what is missing. The label names the start in the log.
+    Launched run_launcher(const std::filesystem::path& launch_script, EngineRuns::Core core, const std::string& label,
+                          std::stop_token stop, std::stop_token program_ends);
 
 private:
     struct Course;

@@ -44,7 +44,8 @@ CoreReconnectOutcome Reconnect::reconnect_core(std::stop_token stop) {
                             " skipped: a fresh core came up while the launcher lock was held");
         return false;
     };
-    if (const auto done = control_.restart_core({"reconnect", is_still_needed, "reconnect-start"}, std::move(stop));
+    if (const auto done = control_.restart_core({"reconnect", is_still_needed, "reconnect-start", "reconnect start"},
+                                                std::move(stop));
         !done)
         common::print_error("core-terminal: " + mode + " of the bundled core failed: " + done.error().text);
 

@@ -232,7 +232,7 @@ TEST_F(RestartTest, HasTheEngineStartWhatIsMissing) {
     std::optional<int> exit_code;
     const std::string log = log_of([&] {
         exit_code = supervision.runs.engine_supervisor_ensure(folder / "launch.sh", EngineRuns::Core::restart_on_update,
-                                                              {}, {});
+                                                              "boot", {}, {});
     });
     EXPECT_EQ(exit_code, 7);
     EXPECT_TRUE(
