@@ -71,6 +71,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       voice_(engine_, agent_.accounts, cloud_),
       mcp_(engine_),
       mcp_(engine_, cloud_.session),
+      mcp_(engine_, cloud_),
       runtimes_(engine_,
                 {.has_api_key =
                      [this](const std::string& agent, std::stop_token stop) {
@@ -149,6 +150,20 @@ void Program::connect_tools() {
     };
     // Before it returns, for the core may be about to start.
     engine_.preferences.add_core_runtime_listener([this, sync](state::CodingCli) { (void)sync(tasks_.token()); });
+
+    const auto sync_cloud = [this](std::stop_token stop) {
+        if (const auto synced = mcp_.station.run_station_mcp_sync(std::move(stop)); !synced)
+            common::print_error("cloud_login: station MCP registration skipped: " + synced.error().text);
+    };
+    cloud_.session.add_step(
+        {.signed_in = sync_cloud, .signed_out = [this](std::stop_token) { mcp_.station.remove_station_mcp_entry(); }});
+    cloud_.relay.owner_changed = [this](std::stop_token stop) {
+        (void)mcp_.station.run_station_mcp_sync(std::move(stop));
+    };
+    agent_.supervision.script_runner.before_core_start = [this](const std::string& label, bool unless_running,
+                                                                std::stop_token stop) {
+        return mcp_.stamps.write_station_core_stamp(label, unless_running, std::move(stop));
+    };
 }
 
 void Program::fill_table() {
