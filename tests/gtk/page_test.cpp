@@ -637,6 +637,42 @@ TEST_F(OwnPage, ChangesTheKeyOfVoiceAndSaysHowThatWent) {
     words_with("Voice is ready.");
     press("Restart voice");
     EXPECT_EQ(answer("voice_service_restart", Json::Object{{"id", "op1-3"}})["kind"], Json("repair"));
+TEST_F(OwnPage, TellsWhichToolsTheAgentHasAndManagesItsSkills) {
+    const auto status = [](bool loaded) {
+        return Json::Object{{"on_disk", true},
+                            {"core_alive", true},
+                            {"core_loaded", loaded},
+                            {"runtime", "claude"},
+                            {"restart_needed", !loaded}};
+    };
+    answers_["agent_mcp_status"] = status(false);
+    answers_["station_mcp_status"] = status(true);
+    answers_["agent_mcp_diagnostics"] = Json::Object{
+        {"registered", true},
+        {"last_registration", Json::Object{{"ok", false}, {"detail", "/a/config.toml: unparseable TOML, …"}}}};
+    answers_["list_skills_detailed"] = Json::Array{Json::Object{{"id", "demo"}, {"disabled", false}, {"version", "2"}}};
+    open_page("/#/tools-and-skills");
+    words_with("The file /a/config.toml is damaged. Mend or delete it. It is tried again by itself.");
+    answers_["agent_mcp_diagnostics"] = Json::Object{{"registered", true}};
+    answers_["agent_mcp_status"] = status(true);
+    press("Restart");
+    words_with("Not now");
+    press("Restart");
+    answer("restart_core", Json::Object{{"core_running", true}});
+    words_with("The cloud\nYour agent can use its tools.", "next start");
+
+    press("Read");
+    answer("read_local_skill", Json::Object{{"skill_md", "what it does"}, {"files", Json::Array{"SKILL.md", "a/run"}}});
+    words_with("Files: SKILL.md, a/run");
+    press("Publish for everybody");
+    EXPECT_EQ(answer("publish_local_skill")["visibility"], Json("public"));
+    type("Install from a link", "http://example.org/demo.tar.gz");
+    words_with("Replace demo?");
+    press("Replace");
+    Call install = take("install_skill_bundle");
+    EXPECT_EQ(install.arguments["skillId"], Json("demo"));
+    install.answer(common::fail("unsafe path in bundle: ../x"));
+    words_with("There is no sound skill behind that link. Nothing was changed.");
 }
 
 TEST_F(OwnPage, LeadsThroughAnUpdate) {

@@ -1,0 +1,117 @@
+import { ask, button, field, group, h, onOff, row, when } from "../elements.js";
+import { explain } from "../problems.js";
+
+const askAll = (commands) =>
+  Promise.all(commands.map((command) => wyf.invoke(command))).then(([state, about]) => ({ ...state, ...about }));
+
+export const asks = {
+  chat: () => askAll(["agent_mcp_status", "agent_mcp_diagnostics"]),
+  cloud: () => wyf.invoke("station_mcp_status"),
+  skills: () => wyf.invoke("list_skills_detailed"),
+};
+
+export const events = { "cloud-login-complete": () => {}, "cloud-logout-complete": () => {} };
+
+// There is nothing to set up as long as the agent is on no chat server.
+const hasFailed = (last) => last?.ok === false && !last.detail.startsWith("no mint_url");
+
+async function restart() {
+  const text = "It stops what it is doing, and begins a new conversation.";
+  if (!(await ask("Restart the agent?", text, "Restart", "Not now"))) return false;
+  const { core_running: isRunning } = await wyf.invoke("restart_core");
+  if (!isRunning) throw "Your agent could not be restarted.";
+}
+
+function showTools(chat, cloud) {
+  const { last_registration: last } = chat;
+  const isClaude = chat.runtime !== "codex";
+  const isCloudNew = cloud.on_disk && isClaude && chat.core_alive && (!cloud.core_loaded || cloud.user_changed);
+  const describe = (isNew) =>
+    isNew ? "Its tools are there from your agent's next start on." : "Your agent can use its tools.";
+  return [
+    chat.registered && row("Your chat server", { text: describe(chat.restart_needed) }),
+    cloud.on_disk &&
+      row("The cloud", { text: isClaude ? describe(isCloudNew) : "Only Claude Code can use its tools." }),
+    hasFailed(last) &&
+      row("The tools could not be brought up to date", {
+        text: `${explain(last.detail)} It is tried again by itself.`,
+        actions: [button("Try now", () => wyf.invoke("sync_agent_mcp").then(() => {}))],
+      }),
+    (chat.restart_needed || isCloudNew) &&
+      row("New tools wait for your agent", {
+        text: "It finds them when it starts.",
+        actions: [button("Restart", restart, { main: true })],
+      }),
+  ];
+}
+
+const opened = {}; // what stands in the skills that the person has opened
+
+async function open(id) {
+  opened[id] = await wyf.invoke("read_local_skill", { skillId: id });
+}
+
+async function publish(id, visibility) {
+  await wyf.invoke("publish_local_skill", { skillId: id, visibility });
+  return visibility === "public" ? "Everybody can install it now." : "It is in your cloud account now.";
+}
+
+async function remove(id) {
+  if (!(await ask(`Remove ${id}?`, "Its files are deleted.", "Remove", "Keep it"))) return false;
+  await wyf.invoke("remove_skill_bundle", { skillId: id });
+  delete opened[id];
+}
+
+// Whoever publishes a skill has seen what is in it.
+function showSkill({ id, disabled, version }) {
+  const { skill_md: text, files, truncated } = opened[id] ?? {};
+  const actions = files
+    ? [
+        button("Close", () => void delete opened[id]),
+        !disabled && button("Save in the cloud", () => publish(id, "private")),
+        !disabled && button("Publish for everybody", () => publish(id, "public")),
+        button("Remove", () => remove(id)),
+      ].filter(Boolean)
+    : [button("Read", () => open(id))];
+  return onOff(
+    id,
+    version && `Version ${version}`,
+    !disabled,
+    (enable) => wyf.invoke("toggle_local_skill", { skillId: id, enable }).then(() => {}),
+    { actions },
+    files && h("pre", { class: "wide", tabIndex: 0, "aria-label": `What ${id} says` }, text),
+    files && h("p", { class: "wide quiet" }, `Files: ${files.join(", ")}${truncated ? " …" : ""}`),
+  );
+}
+
+// "https://example.org/skills/notes.tar.gz" holds notes.
+async function install(link, tell) {
+  const path = URL.canParse(link) ? new URL(link).pathname : "";
+  const id = path
+    .split("/")
+    .pop()
+    .replace(/\.(tar\.gz|tgz)$/, "");
+  if (!id) throw "This is no link to a skill.";
+  const isThere = (await asks.skills()).some((skill) => skill.id === id);
+  if (isThere && !(await ask(`Replace ${id}?`, "You have a skill of that name.", "Replace", "Keep it"))) return false;
+  tell({ words: "Loading…" });
+  await wyf.invoke("install_skill_bundle", { skillId: id, bundleUrl: link });
+  delete opened[id];
+  return `Your agent has ${id} now.`;
+}
+
+export const show = ({ chat, cloud, skills }) => [
+  group(
+    "Tools",
+    when(
+      chat,
+      (chat) => showTools(chat, cloud.value ?? {}),
+      "None yet. They come with a chat server, and with the cloud.",
+    ),
+  ),
+  group(
+    "Skills",
+    when(skills, (list) => list.map(showSkill), "None yet."),
+    field("Install from a link", { hint: "https://…", does: "Install" }, install),
+  ),
+];
