@@ -70,4 +70,62 @@ exec 7>&-
 wait $!
 check "the sign-in before is still there" test "$sign_in" -a "$sign_in" = "$(cat "$settings/auth.json")"
 check "… and nothing is left over" becomes nothing_runs
+
+# The tools of a chat server and of the cloud, both played by a server on this computer.
+claude_settings=$data/workspace/.claude-kestrel codex_settings=$data/workspace/.codex-kestrel
+port=$("$here/../cloud/server.py" "$HOME/cloud")
+cloud=http://127.0.0.1:$port
+echo "{\"cloud_base\": \"$cloud\", \"ui_port\": 0, \"update_endpoints\": []}" >"$HOME/settings.json"
+echo '{"coreRuntime": "claude"}' >"$data/runtime.json"
+mkdir -p "$data/channels/wayfarer"
+echo "WYF_REMOTE_TOKEN='$cloud|L'" >"$data/channels/wayfarer/.env"
+rm -f "$HOME/.local/state/Tessel/Logs/host.log"
+mkfifo "$HOME/more-calls"
+"$1/../quill-headless" --settings "$HOME/settings.json" <"$HOME/more-calls" >"$HOME/answers" 2>/dev/null &
+program=$!
+exec 7>"$HOME/more-calls"
+calls=100
+call() { # command, arguments; prints the answer
+    local id=$((++calls))
+    echo "{\"id\":$id,\"invoke\":\"$1\",\"args\":${2:-{\}}}" >&7
+    becomes grep "^{\"id\":$id," "$HOME/answers"
+}
+sign_in() { call cloud_login_mint '{"clerkJwt":"j"}'; }
+claude() { CLAUDE_CONFIG_DIR=$claude_settings "$data/cli/claude/bin/claude" "$@"; }
+codex() { CODEX_HOME=$codex_settings "$data/cli/codex/bin/codex" "$@"; }
+has_tools() { claude mcp list | grep "^$1: .*Connected"; }
+lacks() { ! claude mcp list | grep "^$1:"; }
+log=$HOME/.local/state/Tessel/Logs/host.log
+check "a start gives the agent the tools of its chat server" becomes \
+    grep "kestrel-engine: agent MCP registration applied" "$log"
+check "… which Claude Code finds" has_tools tessel
+check "whoever signs in to the cloud" sign_in
+check "… gives it those of the cloud" has_tools kestrel-station
+{
+    for name in mine{1..20}; do claude mcp add --scope user "$name" -- true; done
+    touch "$HOME/added"
+} &>/dev/null &
+number=0
+until [[ -e $HOME/added ]]; do
+    echo "token$((++number))" >"$HOME/cloud/token"
+    sign_in >/dev/null
+done
+has_all() { [[ $(grep -c '"mine[0-9]*"' "$claude_settings/.claude.json") == 20 ]]; }
+check "no server that Claude Code adds meanwhile is lost" has_all
+check "… nor the last of $number sign-ins" grep "Bearer token$number\"" "$claude_settings/.claude.json"
+rm -r "$claude_settings/backups" # it makes one copy a minute
+claude mcp add --scope user last -- true >/dev/null
+check "Claude Code copies the token" grep -r "Bearer token" "$claude_settings/backups"
+check "signing out" call cloud_logout
+check "… takes the cloud's away" lacks kestrel-station
+check "… and only them" has_tools tessel
+check "… and leaves its token nowhere" test -z "$(grep -r "Bearer token" "$claude_settings")"
+printf 'model = "m"\n[mcp_servers.mine]\ncommand = "true"\n' >>"$codex_settings/config.toml"
+check "with Codex in its place" call set_core_runtime '{"runtime":"codex"}'
+check "… that finds them" grep "^tessel .*enabled" <(codex mcp list)
+check "… beside its own" grep "^mine .*enabled" <(codex mcp list)
+check "… and keeps its model" grep "^model = .m.$" "$codex_settings/config.toml"
+exec 7>&-
+wait $program
+check "nothing is left over" becomes nothing_runs
 exit "$((failures > 0))"

@@ -13,7 +13,8 @@ that between two bytes of its body:
     {"GET /api/me": {"status": 200, "headers": {"Retry-After": "7"}, "body": {"name": "Ada"}, "delay": 0.5}}
 
 What has no answer there gets the cloud's own, if it has one, else 404. Its sign-in page sends the browser back at once with
-a code for the account in FOLDER/user, or "u1"; the session's token is cloud-token. A developer can sign in there, too:
+a code for the account in FOLDER/user, or "u1"; the session's token is that in FOLDER/token, or
+cloud-token. A developer can sign in there, too:
 
     tests/cloud/server.py /tmp/cloud --port 8080 && WYF_CLOUD_ORIGIN=http://127.0.0.1:8080 build/quill
 
@@ -303,7 +304,7 @@ def own_answer(came):
         given = json.loads(came["body"])
         is_right = codes.pop(given.get("code"), None) == given["challenge"] if request.endswith("redeem") else bool(token)
         if is_right:
-            return {"body": {"token": "cloud-token", "userId": user, "challenge": given["challenge"]}}
+            return {"body": {"token": setting("token", "cloud-token"), "userId": user, "challenge": given["challenge"]}}
     elif request == "POST /api/brightwork/skills/upload" and token == "Bearer cloud-token":
         return {"body": {"ok": True}}
     elif request == "POST /api/devices" and token == "Bearer cloud-token":
