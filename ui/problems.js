@@ -45,6 +45,20 @@ const sentences = [
   [/^cloud rejected the preference change/, "The cloud refuses this choice. Nothing has changed."],
   [/^refusing to commit/, "That is no key. Copy it anew."],
   [/^could not resolve the workspace/, noFolder],
+  [/^no cloud session/, "Nobody is signed in to the cloud. Do that first."],
+
+  // The agent's tools and skills
+  [/^no mint_url/, "Your agent is on no chat server yet. Add one first."],
+  [/^discovery: .* returned 401/, "The chat server doesn't let your agent in yet."],
+  [/^discovery: /, "The chat server can't be reached."],
+  [/^(.*): (unparseable|not a JSON|\S+ is not a)/, (_, file) => `The file ${file} is damaged. Mend or delete it.`],
+  [/^download failed: .* is no https/, "Only a link that begins with https:// can be trusted."],
+  [/^download |^read body/, "Nothing could be loaded from that link. Look whether it is right."],
+  [/^tar |^unpack |^unsafe path in|^invalid skill/, "There is no sound skill behind that link. Nothing was changed."],
+  [/^unsafe skill id/, "A skill's name has only letters, digits, dots and dashes."],
+  [/^refusing to .* is a symlink/, "This skill belongs to your agent. You can only switch it off."],
+  [/^skill exceeds/, "The skill is larger than 45 MB."],
+  [/^skill id .* cannot be published/, "Only a skill with a name of three letters or more can be published."],
 
   // The coding assistants
   [/^install stopped|^install (exited 3|timed out)/, "The download failed. Make sure that this computer is online."],
