@@ -6,10 +6,8 @@ packages=(
     g++ cmake ninja-build ccache mold pkg-config
     libgtk-3-dev libwebkit2gtk-4.1-dev libdbusmenu-glib-dev bubblewrap xdg-dbus-proxy
     libxcb1-dev libxcb-screensaver0-dev libxkbcommon-dev
-    libfmt-dev nlohmann-json3-dev libcurl4-openssl-dev libidn2-dev libre2-dev libsodium-dev libbrotli-dev libgtest-dev
-    ca-certificates
     libfmt-dev nlohmann-json3-dev libcurl4-openssl-dev libidn2-dev libre2-dev libsodium-dev libbrotli-dev libarchive-dev
-    libtomlplusplus-dev libgtest-dev
+    libtomlplusplus-dev libgtest-dev ca-certificates
     nodejs npm python3 tmux openssh-client # also for the agent
     dpkg-dev minisign # to package quill
     fonts-dejavu-core fonts-noto-color-emoji fonts-symbola

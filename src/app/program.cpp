@@ -69,8 +69,6 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                    }),
       chat_(engine_, cloud_),
       voice_(engine_, agent_.accounts, cloud_),
-      mcp_(engine_),
-      mcp_(engine_, cloud_.session),
       mcp_(engine_, cloud_),
       runtimes_(engine_,
                 {.has_api_key =
@@ -151,7 +149,7 @@ void Program::connect_tools() {
     // Before it returns, for the core may be about to start.
     engine_.preferences.add_core_runtime_listener([this, sync](state::CodingCli) { (void)sync(tasks_.token()); });
 
-    const auto sync_cloud = [this](std::stop_token stop) {
+    const auto sync_cloud = [this](const std::string&, std::stop_token stop) {
         if (const auto synced = mcp_.station.run_station_mcp_sync(std::move(stop)); !synced)
             common::print_error("cloud_login: station MCP registration skipped: " + synced.error().text);
     };

@@ -288,8 +288,7 @@ def room_answer(method, room, slot_id, body):
 
 
 def own_answer(came):
-    answer = connect_answer(came) or chat_answer(came) or claude_answer(came) or voice_answer(came)
-    answer = connect_answer(came) or claude_answer(came) or mcp_answer(came)
+    answer = next(filter(None, (play(came) for play in (connect_answer, chat_answer, claude_answer, voice_answer, mcp_answer))), None)
     if answer is not None:
         return answer
     request, query = came["request"], dict(urllib.parse.parse_qsl(came["query"]))

@@ -637,6 +637,8 @@ TEST_F(OwnPage, ChangesTheKeyOfVoiceAndSaysHowThatWent) {
     words_with("Voice is ready.");
     press("Restart voice");
     EXPECT_EQ(answer("voice_service_restart", Json::Object{{"id", "op1-3"}})["kind"], Json("repair"));
+}
+
 TEST_F(OwnPage, TellsWhichToolsTheAgentHasAndManagesItsSkills) {
     const auto status = [](bool loaded) {
         return Json::Object{{"on_disk", true},
