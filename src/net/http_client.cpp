@@ -30,7 +30,8 @@ Result<> check(const HttpRequest& request) {
 struct Exchange {
     const HttpRequest& request;
     HttpResponse response = {};
-    bool has_head = false;
+    bool is_answer = false;  // all headers are there
+    bool has_head = false;   // and `receive` knows them
     Result<> outcome = {};
 
     bool continues(Result<> result) {
@@ -61,12 +62,14 @@ size_t receive_header(const char* bytes, size_t, size_t size, void* target) {
     const size_t colon = line.find(':');
     if (line.starts_with("HTTP/")) {
         response.headers.clear();  // what came before belongs to a redirect
+        exchange.is_answer = false;
         const auto words = common::words(line);
         response.status = static_cast<int>(common::parse_unsigned(words.size() > 1 ? words[1] : "").value_or(0));
     } else if (colon != std::string_view::npos) {
         response.headers.push_back(
             {std::string(line.substr(0, colon)), std::string(common::trim(line.substr(colon + 1)))});
     } else {
+        exchange.is_answer = response.status >= 200;
         if (exchange.request.on_status) exchange.request.on_status(response.status);
         const bool is_received = response.ok() || (exchange.request.receives_refusals && response.status >= 200);
         if (exchange.request.receive && is_received && !std::exchange(exchange.has_head, true) &&
@@ -82,6 +85,7 @@ size_t receive_body(const char* bytes, size_t, size_t size, void* target) {
     const size_t max_body = exchange.request.max_body;
     if (exchange.has_head) return exchange.continues(exchange.request.receive(response, {bytes, size})) ? size : 0;
     if (size > max_body - response.body.size()) {
+        response.body.append(bytes, max_body - response.body.size());
         exchange.outcome = common::fail("the answer is longer than " + std::to_string(max_body) + " bytes");
         return 0;
     }
@@ -168,6 +172,9 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, std::stop_toke
 
     const std::optional<CURLcode> result = curl::perform(*line, request.caller, stop);
     if (!result) return common::fail("the request was stopped", common::ErrorKind::stopped);
+    const std::optional<CURLcode> result = perform(line->multi.get(), transfer, stop);
+    if (result != CURLE_OK && request.takes_part && exchange.is_answer) return std::move(exchange.response);
+    if (!result) return common::fail("the request was stopped", ErrorKind::stopped);
     long proxy_status = 0;
     long system_error = 0;
     curl_easy_getinfo(transfer, CURLINFO_HTTP_CONNECTCODE, &proxy_status);

@@ -69,6 +69,9 @@ struct HttpRequest {
     Certificates certificates = Certificates::checked;
     // A longer one in the response is a failure. JSON takes up to forty times its length in memory.
     size_t max_body = 4 * 1024 * 1024;
+    // Once the headers are there, what has come of the body is the answer, also when the rest is too long or stays
+    // away.
+    bool takes_part = false;
     // An answer that comes slower for so long is a failure, too.
     size_t min_speed = 1;              // in bytes a second
     std::chrono::seconds patience{0};  // 0: endless

@@ -210,5 +210,41 @@ TEST_F(HttpClientTest, ProbesUrls) {
     EXPECT_EQ(refused->status, 407);
 }
 
+TEST_F(HttpClientTest, GetsTheBeginningOfPages) {
+    Cloud cloud;
+    const std::string portal = " \n<!DOCTYPE HTML>" + std::string(1000, 'x');
+    cloud.answers({{"GET /portal", Json::Object{{"body", portal}}},
+                   {"GET /slow", Json::Object{{"body", std::string(100, 'x')}, {"pause", 0.1}}},
+                   {"GET /typed", Json::Object{{"headers", Json::Object{{"Content-Type", "Text/HTML; charset=x"}}}}},
+                   {"GET /gone", Json::Object{{"status", 404}, {"body", "<html>"}}},
+                   {"GET /refused", Json::Object{{"status", 403}, {"body", "<html>"}}}});
+    const struct {
+        const char* path;
+        int status;
+        bool is_html;
+        std::string body;
+    } cases[] = {{"/portal", 200, true, portal.substr(0, 512)},
+                 {"/typed", 200, true, ""},
+                 {"/gone", 404, false, ""},
+                 {"/refused", 403, true, "<html>"}};
+    for (const auto& [path, status, is_html, body] : cases) {
+        const auto answer = probe_page(host_, {cloud.address() + path, common::Secret("t")}, 5s);
+        ASSERT_TRUE(answer) << path << answer.error().text;
+        EXPECT_EQ(answer->status, status) << path;
+        EXPECT_EQ(answer->is_html, is_html) << path;
+        EXPECT_EQ(answer->body, body) << path;
+    }
+    EXPECT_EQ(cloud.requests().at(0)["headers"]["authorization"], "Bearer t");
+    const auto slow = probe_page(host_, {cloud.address() + "/slow"}, 1s);
+    ASSERT_TRUE(slow) << "what has come of a body that does not end is an answer";
+    EXPECT_TRUE(slow->body.starts_with("x") && slow->body.size() < 100);
+
+    EXPECT_EQ(probe_page(host_, {"http://127.0.0.1:1"}, 5s).error().text, "refused");
+    EXPECT_EQ(probe_page(host_, {"http://nowhere.invalid"}, 5s).error().text, "dns");
+    EXPECT_EQ(probe_page(host_, {Cloud("https").address()}, 5s).error().text, "tls");
+    std::jthread mover([&] { host_.clock.advance(5s); });
+    EXPECT_EQ(probe_page(host_, {here_ + "/silent"}, 5s).error().text, "timeout");
+}
+
 }  // namespace
 }  // namespace net
