@@ -8,10 +8,19 @@ import { fileURLToPath } from "node:url";
 
 const API_PORT = 7843;
 
+// The program looks here for the ports that must be free. Those without a name are of the gateway's dashboard and of what a
+// larger engine runs besides; nothing of that is watched or shown here.
 export const SERVICES = [
     { id: "core", name: "Agent core" },
     { id: "gateway", name: "Gateway", port: API_PORT },
     { id: "watcher", name: "Task watcher" },
+    { port: 3100 },
+    { port: 4000 },
+    { port: 7844 },
+    { port: 7845 },
+    { port: 7846 },
+    { port: 8080 },
+    { port: 9900 },
 ];
 
 const engine = dirname(fileURLToPath(import.meta.url));
@@ -41,7 +50,7 @@ export function replaceFile(path, text) {
 export async function probeServices() {
     const lines = (await runScript("kestrel-ctl.sh", "status")).split("\n");
     const status = Object.fromEntries(lines.map((line) => line.split("=")));
-    const services = SERVICES.map(({ id, name }) => {
+    const services = SERVICES.filter(({ id }) => id).map(({ id, name }) => {
         const pid = Number(status[`${id}_pid`]) || null;
         return { id, name, pid, status: pid ? "running" : "stopped" };
     });

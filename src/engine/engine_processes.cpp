@@ -34,11 +34,6 @@ std::string as_in_command(const std::filesystem::path& path) {
     return platform::unquoted_forward_slash_path(common::to_utf8(path.native()));
 }
 
-bool is_of_this_user(const ProcessInfo& process) {
-    struct stat status;
-    return ::stat(("/proc/" + std::to_string(process.id)).c_str(), &status) == 0 && status.st_uid == ::geteuid();
-}
-
 // Unlike their numbers, these never come to stand for other processes.
 std::vector<platform::Descriptor> open_processes(const std::vector<int>& ids) {
     std::vector<platform::Descriptor> processes;
@@ -57,28 +52,6 @@ int end_processes(std::vector<platform::Descriptor> processes) {
         ::poll(&end, 1, 1000);
     }
     return static_cast<int>(processes.size());
-}
-
-// Whether it was started as a program of the folder, or interprets a script there. A path among the further arguments
-// says nothing: the user may be reading that file.
-bool runs_from(const std::filesystem::path& folder, const ProcessInfo& process) {
-    const auto lies_there = [&](const std::filesystem::path& file) {
-        return file.lexically_normal().native().starts_with((folder / "").lexically_normal().native());
-    };
-    const std::string command = platform::read_command_line(process.id);
-    const std::vector<std::string_view> words = common::split(command, '\0');
-    if (lies_there(words[0])) return true;
-    const std::string name = std::filesystem::path(words[0]).filename();
-    constexpr std::string_view interpreters[] = {"sh",     "dash",   "bash",   "node",
-                                                 "python", "setsid", "timeout"};  // or "python3.11"
-    if (std::ranges::find(interpreters, name.substr(0, name.find_first_of("0123456789"))) == std::end(interpreters))
-        return false;
-    for (const std::string_view word : words | std::views::drop(1)) {
-        if (name == "timeout" && !word.contains('/')) continue;  // its program stands behind the limits
-        if (!word.starts_with('-')) return lies_there(word);
-        if (word == "-c" || word == "-m") return false;  // a command or module, which may get a file to read
-    }
-    return false;
 }
 
 // What must go on: the local agents with all that they have started, this program, and what it was started from.
@@ -101,7 +74,7 @@ std::vector<int> find_trees(const Processes& processes, const Layout& layout,
     const std::set<int> spared = find_spared(processes, layout);
     std::vector<int> found;
     for (const ProcessInfo& process : processes)
-        if (is_root(process) && !spared.contains(process.id) && is_of_this_user(process))
+        if (is_root(process) && !spared.contains(process.id) && is_of_this_user(process.id))
             for (const int id : platform::process_tree(process.id, processes))
                 if (!spared.contains(id) && std::ranges::count(found, id) == 0) found.push_back(id);
     return found;
@@ -153,7 +126,7 @@ void sweep(const Layout& layout) {
         const Processes processes = platform::list_processes();
         if (processes.empty()) return log("the process list could not be read; nothing swept");
         const int count = end_processes(open_processes(find_trees(processes, layout, [&](const ProcessInfo& process) {
-            return runs_from(layout.engine_dir(), process) || runs_from(layout.data_dir() / "cli", process);
+            return runs_from(layout.engine_dir(), process.id) || runs_from(layout.data_dir() / "cli", process.id);
         })));
         if (count == 0) break;
         ended += count;
@@ -162,6 +135,31 @@ void sweep(const Layout& layout) {
 }
 
 }  // namespace
+
+bool is_of_this_user(int process) {
+    struct stat status;
+    return ::stat(("/proc/" + std::to_string(process)).c_str(), &status) == 0 && status.st_uid == ::geteuid();
+}
+
+bool runs_from(const std::filesystem::path& folder, int process) {
+    const auto lies_there = [&](const std::filesystem::path& file) {
+        return file.lexically_normal().native().starts_with((folder / "").lexically_normal().native());
+    };
+    const std::string command = platform::read_command_line(process);
+    const std::vector<std::string_view> words = common::split(command, '\0');
+    if (lies_there(words[0])) return true;
+    const std::string name = std::filesystem::path(words[0]).filename();
+    constexpr std::string_view interpreters[] = {"sh",     "dash",   "bash",   "node",
+                                                 "python", "setsid", "timeout"};  // or "python3.11"
+    if (std::ranges::find(interpreters, name.substr(0, name.find_first_of("0123456789"))) == std::end(interpreters))
+        return false;
+    for (const std::string_view word : words | std::views::drop(1)) {
+        if (name == "timeout" && !word.contains('/')) continue;  // its program stands behind the limits
+        if (!word.starts_with('-')) return lies_there(word);
+        if (word == "-c" || word == "-m") return false;  // a command or module, which may get a file to read
+    }
+    return false;
+}
 
 void stop_engine_processes(platform::Host& host, const Layout& layout) {
     const common::Instant start = host.clock.now();

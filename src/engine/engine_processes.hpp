@@ -11,4 +11,9 @@ namespace engine {
 // Returns when they are gone; most often that takes a fraction of a second. Any thread may call.
 void stop_engine_processes(platform::Host& host, const Layout& layout);
 
+// Whether a process was started as a program of the folder, or interprets a script there. A path among the further
+// arguments says nothing: the user may be reading that file.
+bool runs_from(const std::filesystem::path& folder, int process);
+bool is_of_this_user(int process);
+
 }  // namespace engine

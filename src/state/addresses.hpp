@@ -34,6 +34,17 @@ struct DownloadPages {
     }
 };
 
+// Whether the coding CLIs can be had. Without an address, the registry that the user's npm is set to use is asked.
+struct DownloadHosts {
+    std::string claude;
+    std::string codex;
+
+    static constexpr auto members() {
+        return common::members("DownloadHosts", common::member("claude", &DownloadHosts::claude),
+                               common::member("codex", &DownloadHosts::codex));
+    }
+};
+
 struct Addresses {
     uint16_t ui_port = 44548;     // 0: any free one
     uint16_t voice_port = 9900;   // of the engine's voice service
@@ -64,6 +75,8 @@ struct Addresses {
     std::vector<std::string> deep_link_schemes = {"wayfarer", "wyf.example"};
     UsageHosts usage_hosts;
     DownloadPages download_pages;
+    DownloadHosts download_hosts;
+    std::string portal_page = "https://www.debian.org/";  // answers whoever has reached the internet
     std::vector<std::string> update_endpoints = {"https://releases.wyf.example/quill/latest.json"};
     // A minisign public key file in base64. Whoever publishes a build signs its updates with the other half of his own.
     std::string update_public_key =
@@ -90,6 +103,8 @@ struct Addresses {
                                common::member("deep_link_schemes", &Addresses::deep_link_schemes),
                                common::member("usage_hosts", &Addresses::usage_hosts),
                                common::member("download_pages", &Addresses::download_pages),
+                               common::member("download_hosts", &Addresses::download_hosts),
+                               common::member("portal_page", &Addresses::portal_page),
                                common::member("update_endpoints", &Addresses::update_endpoints),
                                common::member("update_public_key", &Addresses::update_public_key));
     }
