@@ -11,5 +11,5 @@ export const places = [
     Voice: ["voice"],
     "Other agents": ["station"],
   },
-  { Health: ["diagnostics", "crash_reports"], "This program": ["program", "update", "keys", "engine"] },
+  { Health: ["check", "diagnostics", "crash_reports"], "This program": ["program", "update", "keys", "engine"] },
 ];

@@ -49,7 +49,9 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                    .redaction = redaction_,
                    .version = std::string(version),
                    .home_variants = logging::home_path_variants(host.folders.home_dir()),
-                   .permissions = [&host](std::stop_token stop) { return permission_status(host, std::move(stop)); }},
+                   .permissions = [&host](std::stop_token stop) { return permission_status(host, std::move(stop)); },
+                   .preflight = [this](health::Stage stage,
+                                       std::stop_token stop) { return preflight_.run_stage(stage, std::move(stop)); }},
       agent_(
           engine_,
           {.version = std::string(version),
@@ -70,6 +72,8 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       chat_(engine_, cloud_),
       voice_(engine_, agent_.accounts, cloud_),
       mcp_(engine_, cloud_),
+      preflight_(tasks_, host.clock, health::all_checks(engine_, cloud_.session)),
+      connections_(engine_, agent_.supervision, cloud_, [this] { prewarm_glance("client ready"); }),
       runtimes_(engine_,
                 {.has_api_key =
                      [this](const std::string& agent, std::stop_token stop) {
@@ -131,6 +135,10 @@ std::vector<HotkeyAction> Program::hotkey_actions() {
     };
 }
 
+void Program::prewarm_glance(const std::string& reason) {
+    tasks_.run_in_order("glance", "glance", [=, this](std::stop_token) { windows_.prewarm_glance(reason); });
+}
+
 std::string Program::page_origin() const {
     return "http://localhost:" + std::to_string(ui_server_ ? (*ui_server_)->port() : addresses_.ui_port);
 }
@@ -180,6 +188,7 @@ void Program::fill_table() {
     runtimes_.add_commands(table_);
     health::add_feedback_commands(table_, engine_);
     diagnostics_.add_commands(table_);
+    preflight_.add_commands(table_, [this] { prewarm_glance("sign-in"); });
     table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });
     table_.add(
         "set_agent_activation_pref", {"activated"},

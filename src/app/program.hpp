@@ -31,6 +31,7 @@
 #include "connections/connections.hpp"
 #include "engine/engine.hpp"
 #include "health/diagnostics.hpp"
+#include "health/preflight.hpp"
 #include "logging/boot_record.hpp"
 #include "logging/crash_reports.hpp"
 #include "logging/host_log.hpp"
@@ -81,6 +82,7 @@ private:
     void fill_table();
     void connect_tools();
     std::vector<HotkeyAction> hotkey_actions();
+    void prewarm_glance(const std::string& reason);
 
     void on_window_event(const std::string& label, shell::WindowEvent event);
     void quit(int code, supervision::EngineStop::AtQuit engine);
@@ -115,6 +117,7 @@ private:
     Agent agent_;
     cloud::Cloud cloud_;
     terminal::StationTerminal station_terminal_;
+    health::Preflight preflight_;
     connections::Connections connections_;
     chat::Chat chat_;
     voice::Voice voice_;

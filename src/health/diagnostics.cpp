@@ -17,7 +17,6 @@ namespace {
 using namespace std::chrono_literals;
 using common::Json;
 
-constexpr std::string_view stage_names[] = {"launch", "core", "connect"};
 constexpr const char* log_name = "log_slice";
 constexpr const char* permission_name = "send_logs";
 
@@ -114,7 +113,7 @@ Json Diagnostics::report(const std::string& journey_id, Stage stage, std::stop_t
                  [&](const std::string& text) { return redaction.redact_diagnostics_text(text, home_variants); });
 
     Json::Object& members = *report.as_object();
-    members.set("stage", stage_names[static_cast<size_t>(stage)]);
+    members.set("stage", name_of(stage));
     members.set("partial", !late.empty());
     members.set("timed_out", common::encode(late));
     if (!log_is_allowed) {
@@ -131,11 +130,3 @@ void Diagnostics::add_commands(commands::Table& table) const {
 }
 
 }  // namespace health
-
-common::Result<health::Stage> common::Codec<health::Stage>::decode(const Json& json) {
-    const std::string* name = json.as_text();
-    if (!name) return wrong_type(json, "a string");
-    const auto found = std::ranges::find(health::stage_names, *name);
-    if (found == std::end(health::stage_names)) return wrong_value(json, "launch, core or connect");
-    return static_cast<health::Stage>(found - health::stage_names);
-}

@@ -18,6 +18,7 @@
 #include "common/clock.hpp"
 #include "common/record.hpp"
 #include "common/tasks.hpp"
+#include "health/check.hpp"
 #include "logging/redaction.hpp"
 
 namespace engine {
@@ -25,8 +26,6 @@ struct Engine;
 }
 
 namespace health {
-
-enum class Stage { launch, core, connect };  // what is about to happen, and so has to be in order
 
 // One group of facts. It answers null when it finds none, and stops looking when the token asks for it.
 struct Source {
@@ -69,12 +68,8 @@ struct Diagnostics {
     // What only others can tell; null as long as nobody does.
     std::function<common::Json(std::stop_token)> permissions = [](auto) { return common::Json(); };
     std::function<common::Json(std::stop_token)> chrome = [](auto) { return common::Json(); };
+    std::function<common::Json(Stage, std::stop_token)> preflight = [](auto, auto) { return common::Json(); };
     std::shared_ptr<Inquiry> inquiry = std::make_shared<Inquiry>();
 };
 
 }  // namespace health
-
-template <>
-struct common::Codec<health::Stage> {
-    static Result<health::Stage> decode(const Json& json);
-};

@@ -429,6 +429,7 @@ TEST_F(OwnPage, TellsHowTheComputerIsAndCopiesIt) {
                         {"partial", true},
                         {"timed_out", Json::Array{"browser", "preflight"}}};
     answers_["diagnostics_report"] = report;
+    answers_["onboarding_preflight"] = Json::Array();
     answers_["get_feedback_prefs"] = Json::Object{{"autoReport", true}, {"sendLogs", false}, {"workspaceReady", false}};
     answers_["console_status"] = running;
     open_page();
@@ -447,6 +448,38 @@ TEST_F(OwnPage, TellsHowTheComputerIsAndCopiesIt) {
     words_with("Include parts of the log");
     press("Include parts of the log");
     EXPECT_EQ(answer("set_feedback_prefs"), Json(Json::Object{{"autoReport", true}, {"sendLogs", true}}));
+}
+
+TEST_F(OwnPage, NamesWhatStandsInTheAgentsWayAndTheNextStep) {
+    const auto found = [](const char* id, const char* verdict, Json::Object facts) {
+        return Json::Object{{"id", id}, {"verdict", verdict}, {"facts", std::move(facts)}};
+    };
+    const Json::Object busy{{"outcome", "still-running"}, {"timeout_ms", 8000}};
+    answers_["console_status"] = running;
+    open_page("/#/health");
+    // Nobody is asked about a chat server that the person doesn't use.
+    Call call = take("onboarding_preflight");
+    EXPECT_FALSE(common::write_json(call.arguments).contains("relay"));
+    call.answer(Json::Array{
+        found("ports", "block", {{"holder", "squat"}, {"pid", 7}, {"port", 3100}}),
+        found("reachability", "block", {{"reason", "no-internet"}}),
+        found("download-host", "block", {{"reason", "unreachable"}, {"host", "downloads.example"}}),
+        found("cloud-session", "block", {{"reason", "no-session"}}),
+        found("clock", "warn", {{"outcome", "timeout"}, {"timeout_ms", 8000}}),
+        found("disk", "warn", busy),
+    });
+    EXPECT_EQ(answer("onboarding_preflight", Json::Array{found("disk", "pass", Json::Object())})["checks"],
+              Json(Json::Array{"disk"}));
+    const std::string words = words_with("All else is in order");
+    for (const char* said : {"The program squat uses port 3100. End it, then check again.", "reach the internet",
+                             "The clock\nThis could not be checked."})
+        EXPECT_TRUE(words.contains(said)) << words;
+    for (const char* unsaid : {"downloads.example", "The cloud", "The disk"})
+        EXPECT_FALSE(words.contains(unsaid)) << words;
+
+    press("Check again");
+    answer("onboarding_preflight", Json::Array{found("ports", "pass", Json::Object())});
+    words_with("All is in order", "squat");
 }
 
 TEST_F(OwnPage, SaysHowOldAFigureIsOrWhyItIsMissing) {
