@@ -8,6 +8,7 @@
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
+#include "engine/worker_pool.hpp"
 #include "net/json_api.hpp"
 #include "net/landing.hpp"
 #include "net/open_browser.hpp"
@@ -243,7 +244,10 @@ void SignIn::resume_after_account_deletion(const std::string& user_id) {
     std::error_code ignored;
     std::filesystem::remove(file, ignored);
     log("resumed");
-    if (reactivate) agent_.retry_engine_start("signed in after account deletion");
+    if (!reactivate) return;
+    agent_.retry_engine_start("signed in after account deletion");
+    engine_.tasks.run("pool-resume",
+                      [this](std::stop_token stop) { (void)engine::resume_workers(engine_, std::move(stop)); });
 }
 
 void SignIn::add_commands(commands::Table& table) {

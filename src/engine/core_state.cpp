@@ -96,6 +96,10 @@ void CoreState::clear_reasons() {
     refusal_detail_.reset();
 }
 
+void CoreState::note_online() {
+    if (!was_online_.exchange(true)) first_online_.tell();
+}
+
 void CoreState::start_cli_refusal_message(std::string_view output) {
     std::optional<std::string> refusal;
     for (const std::string_view line : common::lines(output))

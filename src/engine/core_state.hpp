@@ -1,6 +1,7 @@
 #pragma once
 // What became of the last start of the core, and why it refuses to start. In memory only. Any thread may call.
 
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <optional>
@@ -50,6 +51,11 @@ public:
     // Called after each start that went well, on the thread that records it.
     void register_core_started_listener(std::function<void()> listener) { started_.add(std::move(listener)); }
 
+    // The engine has said that its core is online. The first time, the listeners are called, which don't wait.
+    void note_online();
+    bool has_been_online() const { return was_online_; }
+    void register_first_online_listener(std::function<void()> listener) { first_online_.add(std::move(listener)); }
+
     // Keeps the launcher's words for the next record, when they say that it refuses to launch.
     void start_cli_refusal_message(std::string_view output);
 
@@ -77,6 +83,8 @@ private:
     std::optional<std::string> refusal_detail_;
     std::optional<std::string> pending_detail_;
     common::Listeners<> started_;
+    common::Listeners<> first_online_;
+    std::atomic<bool> was_online_ = false;
 };
 
 }  // namespace engine

@@ -23,7 +23,46 @@ platform::ChildEnvPairs worker_environment(Engine& engine, std::stop_token stop)
     return environment;
 }
 
+constexpr const char* remedy = "engine/kestrel/skills/worker-pool/scripts/pool_remedy.py";
+
+common::Result<bool> run_remedy(Engine& engine, const std::string& action, std::vector<std::string> arguments,
+                                std::chrono::seconds limit, std::stop_token stop) {
+    const auto log = [&](const std::string& outcome) {
+        common::print_error("pool-lifecycle: " + action + " " + outcome);
+    };
+    std::error_code ignored;
+    if (!std::filesystem::exists(engine.layout.data_dir() / remedy, ignored)) {
+        log("skipped — pool_remedy.py not in this engine");
+        return false;
+    }
+    arguments.insert(arguments.begin(),
+                     {"--workspace", engine.layout.workspace_dir(), "--repo", engine.layout.checkout(), "--" + action});
+    const auto output = engine.scripts.run({.script = remedy,
+                                            .arguments = std::move(arguments),
+                                            .limit = limit,
+                                            .environment = worker_environment(engine, stop),
+                                            .folder = engine.layout.checkout()},
+                                           stop);
+    if (output && output->exit.success()) {
+        log("ok");
+        return true;
+    }
+    const std::string problem = output ? fmt::format("exited {}: {}", output->exit.code.value_or(-1),
+                                                     common::trim(common::to_utf8(output->error)))
+                                       : output.error().text;
+    log(problem);
+    return fail(problem);
+}
+
 }  // namespace
+
+common::Result<bool> suspend_workers(Engine& engine, const std::string& reason, std::stop_token stop) {
+    return run_remedy(engine, "suspend", {reason}, std::chrono::seconds(3), std::move(stop));
+}
+
+common::Result<bool> resume_workers(Engine& engine, std::stop_token stop) {
+    return run_remedy(engine, "resume", {}, std::chrono::minutes(5), std::move(stop));
+}
 
 common::Result<Json> restart_pool_worker(Engine& engine, const std::string& worker, std::stop_token stop) {
     if (!common::is_hex32(worker)) return fail("not a worker id");
@@ -33,7 +72,7 @@ common::Result<Json> restart_pool_worker(Engine& engine, const std::string& work
     const std::filesystem::path checkout = engine.layout.checkout();
     const std::string not_yet = "this Kestrel can't restart workers yet";
     const auto output = engine.scripts.run(
-        {.script = "engine/kestrel/skills/worker-pool/scripts/pool_remedy.py",
+        {.script = remedy,
          .arguments = {"--workspace", engine.layout.workspace_dir(), "--repo", checkout, "--restart", worker},
          .limit = std::chrono::minutes(2),
          .environment = worker_environment(engine, stop),

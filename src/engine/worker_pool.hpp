@@ -16,6 +16,10 @@ struct Engine;
 // The engine's answer, an object of its own; a failure is a sentence for the user.
 common::Result<common::Json> restart_pool_worker(Engine& engine, const std::string& worker, std::stop_token stop);
 
+// All of them rest while the program is away. False when this engine has none; the log says how it went.
+common::Result<bool> suspend_workers(Engine& engine, const std::string& reason, std::stop_token stop);  // 3 s at most
+common::Result<bool> resume_workers(Engine& engine, std::stop_token stop);                              // 5 min
+
 // What a script of the worker pool has printed. None when it ended with another code than 0.
 common::Result<std::optional<std::string>> run_worker_pool_script(Engine& engine, const std::string& name,
                                                                   std::vector<std::string> arguments,

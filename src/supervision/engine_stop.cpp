@@ -3,6 +3,7 @@
 #include "common/print.hpp"
 #include "engine/engine.hpp"
 #include "engine/engine_processes.hpp"
+#include "engine/worker_pool.hpp"
 #include "platform/files.hpp"
 
 namespace supervision {
@@ -24,8 +25,10 @@ void EngineStop::leave_engine(AtQuit wish) {
         log("keep-core quit — leaving engine running; the next app launch adopts it");
     else if (!launch_.has_begun())
         log("this program has not launched the engine; leaving it to the one that has");
-    else
+    else {
+        if (!engine_.preferences.read_runtime_core_path()) (void)engine::suspend_workers(engine_, "app-quit", {});
         teardown_engine("AppQuit");
+    }
     engine_.boot.finish();
 }
 

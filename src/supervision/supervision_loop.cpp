@@ -116,6 +116,7 @@ void SupervisionLoop::on_unhealthy(Course& course) {
 }
 
 void SupervisionLoop::on_online(Course& course, const std::string& gateway_state, std::stop_token stop) {
+    engine_.core_state.note_online();
     record_gateway_state(course, gateway_state, stop);
     course.pause = shortest_pause;
     const uint32_t ticks = std::exchange(course.unhealthy_ticks, 0);
