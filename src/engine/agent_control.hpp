@@ -25,6 +25,7 @@ struct GatewayRestartOutcome {
     enum class Kind { no_control_script, restarted, failed, unfinished } kind;
     std::string text = {};                               // of the last two
     common::ErrorKind error = common::ErrorKind::other;  // of the same
+    std::optional<int> exit_code = {};                   // of the engine's script, when it failed
 };
 
 struct CloudSessionInfo {

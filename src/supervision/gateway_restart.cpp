@@ -53,7 +53,8 @@ GatewayRestartOutcome GatewayRestart::run_control_script(std::stop_token stop) {
             case ScriptRun::End::stopped: return stopped;
         }
         if (run.exit_code == 0) return {restarted};
-        if (!is_first || !is_worth_another_run(run.exit_code)) return {failed, describe_exit(run.exit_code, last_line)};
+        if (!is_first || !is_worth_another_run(run.exit_code))
+            return {failed, describe_exit(run.exit_code, last_line), common::ErrorKind::other, run.exit_code};
         if (!engine_.host.clock.sleep(1500ms, stop)) return stopped;
     }
 }
