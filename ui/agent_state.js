@@ -43,7 +43,7 @@ export function describeTime(seconds) {
   return `${day}at ${time.toLocaleTimeString([], { hour: "numeric", minute: "2-digit" })}`;
 }
 
-function describeRefusal(code, status) {
+export function describeRefusal(code, status) {
   const [title, advice] = refusals[code] ?? ["Your agent can't start", `The reason given is “${code}”.`];
   const isMissing = code === "missing-claude" || code === "missing-codex";
   const isSignedOut = code.endsWith("-not-authed");

@@ -11,5 +11,5 @@ export const places = [
     Voice: ["voice"],
     "Other agents": ["station"],
   },
-  { Health: ["check", "diagnostics", "crash_reports"], "This program": ["program", "update", "keys", "engine"] },
+  { Health: ["check", "repair", "diagnostics", "crash_reports"], "This program": ["program", "update", "keys", "engine"] },
 ];

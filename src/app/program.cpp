@@ -73,6 +73,10 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       voice_(engine_, agent_.accounts, cloud_),
       mcp_(engine_, cloud_),
       preflight_(tasks_, host.clock, health::all_checks(engine_, cloud_.session)),
+      health_(engine_, {.is_shown = [this] { return windows_.main_is_shown(); },
+                        .notify = [this](const std::string& title,
+                                         const std::string& body) { (void)notifications_.send(title, body); }}),
+      health_report_(engine_, std::string(version)),
       connections_(engine_, agent_.supervision, cloud_, [this] { prewarm_glance("client ready"); }),
       runtimes_(engine_,
                 {.has_api_key =
@@ -97,6 +101,12 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                       quit(0, supervision::EngineStop::AtQuit::keep_engine);
                   },
               .open_dashboard = [this](const std::string& route) { return windows_.open_dashboard(route); },
+              .open_agents =
+                  [this] {
+                      windows_.show_main();
+                      events_.emit("agent-health://open-status", {});
+                  },
+              .describe_agents = [this] { return health::agents_status_line(health_.status()); },
               .shortcut = [this](std::string_view action) { return hotkeys_.keys_of(action); }}),
       dispatcher_(table_, {.local_ui = page_origin()}, tasks_) {
     if (const auto outcome = platform::make_private_folder(host.folders.app_data_dir()); !outcome)
@@ -107,6 +117,10 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
     // The agent's CLIs open pages with it, also after the next update.
     host.environment.set("QUILL_USERS_BROWSER", host.environment.get_or("BROWSER", ""));
     host.environment.set("BROWSER", find_resources(start_.program) / "open-in-browser");
+    health_.changed.add([this] {
+        menus_.refresh();
+        health_report_.wake();
+    });
     cloud_.session.add_step({.signing_out = [this] { agent_.supervision.receive_watchdog.disarm("signed-out"); }});
     cloud_.sign_in.set_end_of_others([this] { (void)chat_.sign_in.cancel(); });
     agent_.supervision.core.sync_voice_key = [this](std::stop_token stop) {
@@ -189,6 +203,8 @@ void Program::fill_table() {
     health::add_feedback_commands(table_, engine_);
     diagnostics_.add_commands(table_);
     preflight_.add_commands(table_, [this] { prewarm_glance("sign-in"); });
+    health_.add_commands(table_);
+    health_report_.add_commands(table_);
     table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });
     table_.add(
         "set_agent_activation_pref", {"activated"},
@@ -319,6 +335,8 @@ void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     if (quitting_.exchange(true)) return;
     menus_.end();  // the engine's end takes seconds
     window_memory_.save();
+    const bool ends_for_good = engine != supervision::EngineStop::AtQuit::restart_program;
+    if (ends_for_good && health_report_.report_the_end()) host_.clock.sleep(500ms, tasks_.token());
     cloud_.sign_out.let_finish(common::TimeLimit(host_.clock, 5s).token());
     tasks_.request_stop();  // what a page has asked for may be about to start the core
     engine_.config.request_stop();

@@ -30,7 +30,9 @@
 #include "common/wait.hpp"
 #include "connections/connections.hpp"
 #include "engine/engine.hpp"
+#include "health/agent_health.hpp"
 #include "health/diagnostics.hpp"
+#include "health/health_report.hpp"
 #include "health/preflight.hpp"
 #include "logging/boot_record.hpp"
 #include "logging/crash_reports.hpp"
@@ -118,6 +120,8 @@ private:
     cloud::Cloud cloud_;
     terminal::StationTerminal station_terminal_;
     health::Preflight preflight_;
+    health::AgentHealth health_;
+    health::HealthReport health_report_;
     connections::Connections connections_;
     chat::Chat chat_;
     voice::Voice voice_;

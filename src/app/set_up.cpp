@@ -30,6 +30,8 @@ common::Result<> Program::set_up(std::stop_token stop) {
     wait_for_page(stop);
     connections_.homeserver.align_engine(stop);
     agent_.start();
+    health_.start();
+    health_report_.start();
     connections_.start();
     voice_.start();
     updates_.start(start_.program);

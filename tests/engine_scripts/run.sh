@@ -80,6 +80,16 @@ dashboard() { # text that its page has soon
     port=$(grep -o '"dashboard_port": [0-9]*' "$state/gateway-status.json" | cut -d ' ' -f 2)
     becomes eval "curl -s http://127.0.0.1:$port | grep -q '$1'"
 }
+health() { # text that the answer has soon; a token
+    local port
+    port=$(grep -o '"api_port": [0-9]*' "$state/gateway-status.json" | cut -d ' ' -f 2)
+    becomes eval "curl -s -H 'Authorization: Bearer ${2-}' '127.0.0.1:$port/health?view=summary' | grep -q '$1'"
+}
+check "the gateway tells how the agent is" health '"alive": true.*"condition": "healthy"'
+echo 'export KESTREL_API_TOKEN="t0"' >"$data/workspace/.env"
+check "… with a token to nobody else" health "wrong" t1
+check "… than its holder" health '"overall": "ok"' t0
+rm "$data/workspace/.env"
 check "the dashboard tells how the services are" dashboard "<td>Gateway</td><td>running</td>"
 check "… and that there is no loop" dashboard "<p>This agent has none</p>"
 sed -i 's/"loop": false/"loop": true/' "$engine/kestrel/kestrel.config.json"

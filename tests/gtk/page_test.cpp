@@ -91,6 +91,7 @@ protected:
 
     std::map<std::string, Json, std::less<>> answers_ = {
         // all others are null
+        {"agent_health", Json::Object{{"source", "health"}, {"agents", Json::Array()}}},
         {"app_update_current_state", Json::Object{{"status", "none"}}},
         {"claude_import_scan", Json::Object{{"sessions", 0}}},
         {"claude_install_check", Json::Object{{"installed", true}}},
@@ -480,6 +481,39 @@ TEST_F(OwnPage, NamesWhatStandsInTheAgentsWayAndTheNextStep) {
     press("Check again");
     answer("onboarding_preflight", Json::Array{found("ports", "pass", Json::Object())});
     words_with("All is in order", "squat");
+}
+
+TEST_F(OwnPage, TellsHowTheAgentIsAndRepairsIt) {
+    const auto health = [](const char* source, Json::Array agents) {
+        return Json::Object{{"source", source}, {"agents", std::move(agents)}};
+    };
+    const Json::Object core{{"id", "core"}, {"role", "core"}, {"alive", true}, {"condition", "healthy"}};
+    answers_["console_status"] = running;
+    answers_["get_core_runtime"] = "claude";
+    answers_["onboarding_preflight"] = Json::Array();
+    answers_["agent_health"] = health("health", {core});
+    open_page("/#/health");
+    words_with("Your agent\nAll is well.");
+    emit("key", Json::Object{{"key", "Escape"}});
+    words_with("Your agent is running", "All is well.");
+    emit("agent-health://open-status");
+    words_with("Your agent\nAll is well.");
+    press("Repair");
+    words_with("Restart the agent?");
+    press("Restart");
+    Call fix = take("agent_fix_run");
+    EXPECT_EQ(fix.arguments["command"], Json("core_restart"));
+    fix.answer(Json::Object{{"result", "failed"}, {"reason", "missing-tmux"}});
+    words_with("Install the package tmux on this computer.");
+
+    Json::Object waiting = health("starting", {});
+    waiting.set("activity", Json::Array{Json::Object{{"display_name", "Ann"}, {"waiting_input_count", 2}}});
+    answers_["agent_health"] = waiting;
+    emit("agent-health://changed");
+    EXPECT_TRUE(words_with("Ann waits for your answer in the chat.").contains("It has not answered yet."));
+    press("Repair");
+    EXPECT_EQ(answer("agent_fix_run", Json::Object{{"result", "ok"}})["command"], Json("retry_engine_start"));
+    words_with("It runs again.");
 }
 
 TEST_F(OwnPage, SaysHowOldAFigureIsOrWhyItIsMissing) {

@@ -32,6 +32,8 @@ public:
         std::function<void()> quit_and_keep_engine = {};
         // A page of the engine's own, by what follows the address: "" or "#schedules".
         std::function<common::Result<>(const std::string& route)> open_dashboard = {};
+        std::function<void()> open_agents = {};
+        std::function<std::optional<std::string>()> describe_agents = {};  // none when there is nothing to tell
         // "Alt+Shift+V" for "toggle_voice", as it is registered; "–" where it is not ours.
         std::function<std::string(std::string_view action)> shortcut = {};
     };

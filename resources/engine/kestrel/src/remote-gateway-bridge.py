@@ -9,7 +9,7 @@ connected. The lanes are read when it starts, and from then on only which of the
 The API listens on 127.0.0.1, port 7843 or KESTREL_API_PORT (0: a free one; the status names it), and wants the token in
 WORKSPACE/state/agent-api.token, which is there as long as it listens. It lists the connections that work, adds one by its code, "https://SERVER/…|SECRET", and makes
 one the primary one. While a server's lane is parked, so is the connection that was added, unless it is promoted, which
-makes it the primary one. Beside the API stands the page of dashboard.py.
+makes it the primary one. Beside the API stands the page of dashboard.py, and /health tells what health.py knows.
 """
 
 import hmac
@@ -32,7 +32,7 @@ from pathlib import Path
 from urllib.parse import urlsplit
 
 sys.path.insert(0, str(Path(__file__).absolute().parents[1]))
-from src import dashboard  # noqa: E402
+from src import dashboard, health  # noqa: E402
 from src.kestrel_config import data_dir, read_json, resolve_workspace  # noqa: E402
 from src.lanes import active_lane, parked_lanes, read_lanes, relay_of, server_of  # noqa: E402
 from src.service import become_the_only_one, tell, write_private  # noqa: E402
@@ -121,7 +121,11 @@ class Api(BaseHTTPRequestHandler):
     editing = threading.Lock()
 
     def do_GET(self):
-        self.answer({"/api/v1/connections": lambda: (200, {"connections": self.list_connections()})})
+        if urlsplit(self.path).path == "/health":
+            is_allowed = health.may_ask(self.headers.get("Authorization", ""))
+            self.send(*((200, health.summary()) if is_allowed else (401, {"error": "the token is missing or wrong"})))
+        else:
+            self.answer({"/api/v1/connections": lambda: (200, {"connections": self.list_connections()})})
 
     def do_POST(self):
         size = int(self.headers.get("Content-Length") or 0)
@@ -205,6 +209,9 @@ class Api(BaseHTTPRequestHandler):
                 status, document = documents[path]()
             except Exception as error:
                 status, document = 500, {"error": f"{type(error).__name__}: {error}"}
+        self.send(status, document)
+
+    def send(self, status, document):
         body = json.dumps(document).encode()
         self.send_response(status)
         self.send_header("Content-Type", "application/json")
