@@ -31,6 +31,8 @@ struct Settings {
 common::Result<Settings> read_settings(const std::vector<std::string>& arguments) {
     Settings settings;
     settings.addresses.ui_port = 0;
+    settings.addresses.portal_page = settings.addresses.download_hosts.claude =
+        settings.addresses.download_hosts.codex = "http://localhost:1/";  // tests ask nobody outside
     if (arguments.empty()) return settings;
     if (arguments.size() != 2 || arguments[0] != "--settings")
         return common::fail("usage: quill-headless [--settings FILE]");

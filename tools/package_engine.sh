@@ -26,6 +26,13 @@ if [[ -e $engine/package-lock.json && ! -e $engine/node_modules ]]; then
     cp -a "$resources-packages/node_modules" "$resources/engine"
 fi
 
+# By which a developer sees whether what he has built is what was installed.
+manifest=$resources/engine/ENGINE_MANIFEST.json
+if [[ -d $resources/engine/kestrel/dist && ! -s $manifest ]]; then
+    (cd "$resources/engine/kestrel" && find dist -type f -exec sha256sum {} +) | sort -k 2 |
+        sed -E 's/^(.{64})  (.*)/"\2": {"sha256": "sha256:\1"}/' | paste -sd , | sed 's/.*/{"artifacts": {&}}/' >"$manifest"
+fi
+
 # Whoever runs a copy of the engine learns from this that it has changed.
 id=$resources/engine/build-id.txt
 [[ -s $id ]] ||

@@ -77,6 +77,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                         .notify = [this](const std::string& title,
                                          const std::string& body) { (void)notifications_.send(title, body); }}),
       health_report_(engine_, std::string(version)),
+      developer_mode_(engine_, [this] { menus_.refresh(); }),
       connections_(engine_, agent_.supervision, cloud_, [this] { prewarm_glance("client ready"); }),
       runtimes_(engine_,
                 {.has_api_key =
@@ -107,6 +108,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                       events_.emit("agent-health://open-status", {});
                   },
               .describe_agents = [this] { return health::agents_status_line(health_.status()); },
+              .developer_mode = &developer_mode_,
               .shortcut = [this](std::string_view action) { return hotkeys_.keys_of(action); }}),
       dispatcher_(table_, {.local_ui = page_origin()}, tasks_) {
     if (const auto outcome = platform::make_private_folder(host.folders.app_data_dir()); !outcome)
@@ -205,6 +207,7 @@ void Program::fill_table() {
     preflight_.add_commands(table_, [this] { prewarm_glance("sign-in"); });
     health_.add_commands(table_);
     health_report_.add_commands(table_);
+    developer_mode_.add_commands(table_);
     table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });
     table_.add(
         "set_agent_activation_pref", {"activated"},

@@ -31,6 +31,7 @@
 #include "connections/connections.hpp"
 #include "engine/engine.hpp"
 #include "health/agent_health.hpp"
+#include "health/developer_mode.hpp"
 #include "health/diagnostics.hpp"
 #include "health/health_report.hpp"
 #include "health/preflight.hpp"
@@ -122,6 +123,7 @@ private:
     health::Preflight preflight_;
     health::AgentHealth health_;
     health::HealthReport health_report_;
+    health::DeveloperMode developer_mode_;
     connections::Connections connections_;
     chat::Chat chat_;
     voice::Voice voice_;

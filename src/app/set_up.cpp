@@ -25,6 +25,7 @@ common::Result<> Program::set_up(std::stop_token stop) {
     boot_.set_phase("HOST hotkeys");
     hotkeys_.load(find_workspace_soon(stop));
     menus_.start();
+    developer_mode_.start();
     boot_.set_host_status("ready");
     if (start_.on_ready) start_.on_ready(*this);
     wait_for_page(stop);

@@ -315,6 +315,44 @@ void move_early_workspace(const Path& early, const Path& workspace) {
     }
 }
 
+// A developer may work on the files that the new ones replace. All that he has goes to a branch of its own first, by an
+// index of its own, so that his checkout stays as it is.
+Result<> keep_local_changes(platform::Host& host, const Layout& layout) {
+    const Path checkout = layout.checkout(), index = layout.data_dir() / "run/engine-refresh.index";
+    std::error_code error;
+    if (!std::filesystem::exists(checkout / ".git", error)) return {};
+    std::filesystem::create_directories(index.parent_path(), error);
+    std::filesystem::remove(index, error);  // of one that was cut off
+    const auto git = [&](std::vector<std::string> arguments) -> Result<std::string> {
+        arguments.insert(arguments.begin(), {"-C", checkout});
+        const platform::Command command{.program = "git",
+                                        .arguments = std::move(arguments),
+                                        .environment = {{"GIT_INDEX_FILE", index},
+                                                        {"GIT_AUTHOR_NAME", "Kestrel"},
+                                                        {"GIT_AUTHOR_EMAIL", "kestrel@localhost"},
+                                                        {"GIT_COMMITTER_NAME", "Kestrel"},
+                                                        {"GIT_COMMITTER_EMAIL", "kestrel@localhost"}}};
+        TRY(const platform::Output output,
+            platform::run_with_timeout(host.children, host.clock, command, std::chrono::minutes(1)));
+        if (!output.exit.success()) return fail(std::string(common::trim(common::to_utf8(output.error))));
+        return std::string(common::trim(output.out));
+    };
+    const std::string branch = "refs/heads/local-changes";
+    CHECK(git({"read-tree", "HEAD"}));
+    CHECK(git({"add", "--all", "--force", "--", ".", ":!workspace", ":!**/__pycache__/**"}));
+    TRY(const std::string tree, git({"write-tree"}));
+    const auto before = git({"rev-parse", "--verify", "--quiet", branch});
+    for (const std::string& known : {std::string("HEAD"), branch})
+        if (git({"rev-parse", "--verify", "--quiet", known + "^{tree}"}).value_or("") == tree) return {};
+    std::vector<std::string> commit{"commit-tree", tree, "-m", "My own state before the update", "-p", "HEAD"};
+    if (before) commit.insert(commit.end(), {"-p", *before});
+    TRY(const std::string kept, git(std::move(commit)));
+    CHECK(git({"update-ref", branch, kept}));
+    std::filesystem::remove(index, error);
+    log("what was changed in " + checkout.native() + " is on its branch local-changes");
+    return {};
+}
+
 }  // namespace
 
 bool engine_copy_needs_refresh(const Layout& layout) {
@@ -329,6 +367,8 @@ Result<EngineCopyOutcome> refresh_engine_copy(platform::Host& host, const Layout
     const std::string build_id = read_build_id(layout.packaged_engine());
     TRY(const std::vector<Source> sources, list_sources(layout));
     CHECK(check_room(engine, sources));  // before the old one is ended
+    if (const auto kept = keep_local_changes(host, layout); !kept)
+        return fail("engine copy: what was changed in it can't be kept: " + kept.error().text);
     const common::Instant start = host.clock.now();
     std::error_code error;
     if (std::filesystem::exists(engine, error)) stop_engine_processes(host, layout);

@@ -241,5 +241,27 @@ TEST_F(EngineCopyTest, LinksTheWorkspace) {
     }
 }
 
+TEST_F(EngineCopyTest, KeepsWhatADeveloperHasChangedOnABranch) {
+    refresh();
+    EXPECT_EQ(shell(R"(
+        cd "$COPY/kestrel" && git init -q -b main && echo ignored >.git/info/exclude && git add . &&
+        git -c user.name=a -c user.email=a@b commit -qm old
+        echo mine >src/remote-gateway-bridge.py && echo mine >ignored && git add src
+        echo newer >"$OLDPWD/resources/engine/build-id.txt")"),
+              "");
+    const std::string outcome = refresh();
+    EXPECT_TRUE(outcome.ends_with("refreshed")) << outcome;
+    EXPECT_EQ(shell(R"(cd "$COPY/kestrel" && cat src/remote-gateway-bridge.py
+                       git show local-changes:src/remote-gateway-bridge.py local-changes:ignored
+                       git log --format=%s local-changes)"),
+              "kestrel/src/remote-gateway-bridge.py\nmine\nmine\nMy own state before the update\nold\n");
+
+    // Where that fails, nothing is replaced.
+    shell(R"(echo mine >"$COPY/kestrel/src/remote-gateway-bridge.py"; echo newest >resources/engine/build-id.txt
+             rm -r "$COPY/kestrel/.git/refs")");
+    EXPECT_TRUE(refresh().contains("can't be kept: "));
+    EXPECT_EQ(read(copy / "kestrel/src/remote-gateway-bridge.py"), "mine\n");
+}
+
 }  // namespace
 }  // namespace engine

@@ -100,15 +100,17 @@ Rows Menus::tray_rows(const Seen& seen) const {
     if (seen.has_connection)
         rows.add("tray-quit-keep-core", "Quit " + product + " (Kestrel Keeps Running)", actions_.quit_and_keep_engine);
     rows.add("tray-quit", "Quit " + product, actions_.quit);
+    if (actions_.developer_mode) add_developer_rows(rows, *actions_.developer_mode);
     return rows;
 }
 
+void Menus::open_folder(const std::string& what, const std::optional<std::filesystem::path>& folder) const {
+    if (!folder) return common::print_error("tray: open " + what + " failed: workspace unresolved");
+    const std::string address = "file://" + common::percent_encode(folder->native(), " \"#%<>?[\\]^`{|}");
+    log_failure("open " + what, engine_.host.desktop.open_url(address));
+}
+
 void Menus::add_console_rows(Rows& rows) const {
-    const auto open_folder = [this](const std::string& what, const std::optional<std::filesystem::path>& folder) {
-        if (!folder) return common::print_error("tray: open " + what + " failed: workspace unresolved");
-        const std::string address = "file://" + common::percent_encode(folder->native(), " \"#%<>?[\\]^`{|}");
-        log_failure("open " + what, engine_.host.desktop.open_url(address));
-    };
     const auto open_dashboard = [this](const std::string& what, const std::string& route) -> std::function<void()> {
         if (!actions_.open_dashboard) return nullptr;
         return [=, this] { log_failure("open " + what, actions_.open_dashboard(route)); };
@@ -116,9 +118,9 @@ void Menus::add_console_rows(Rows& rows) const {
     rows.tell("lac-hdr", "Local Agent Console");
     rows.add("console-dashboard", "  Open Dashboard", open_dashboard("dashboard", ""));
     rows.add("console-open-workspace", "  Open Workspace Folder",
-             [=, this] { open_folder("workspace", engine_.workspace.resolve_workspace_cached()); });
+             [this] { open_folder("workspace", engine_.workspace.resolve_workspace_cached()); });
     rows.add("console-open-source", "  Open Source Folder",
-             [=, this] { open_folder("source", engine_.workspace.resolve_core_dir()); });
+             [this] { open_folder("source", engine_.workspace.resolve_core_dir()); });
     rows.add("console-schedules", "  Scheduled Loop", open_dashboard("schedules", "#schedules"));
 }
 
@@ -201,6 +203,20 @@ void Menus::add_shortcut_rows(Rows& rows) const {
     rows.tell("hk-voice",
               "  " + actions_.shortcut("toggle_voice") + " / " + actions_.shortcut("toggle_mute") + "  Voice / Mute");
     rows.tell("hk-glance", "  " + actions_.shortcut("glance") + "  Glance");
+}
+
+void Menus::add_developer_rows(Rows& rows, health::DeveloperMode& mode) const {
+    const bool is_on = mode.is_on();
+    rows.separate();
+    rows.add("dev-mode-toggle", std::string("Kestrel Developer Mode") + (is_on ? " ✓" : ""),
+             [&mode, is_on] { mode.set(!is_on); });
+    if (!is_on) return;
+    rows.tell("dev-engine-status", mode.status());
+    rows.add("dev-open-engine", "  Open Engine Folder", [this] { open_folder("engine", engine_.layout.checkout()); });
+    rows.add("dev-open-core-log", "  Open Core Log", [this] {
+        const auto workspace = engine_.workspace.resolve_workspace_cached();
+        open_folder("core log", workspace ? std::optional(*workspace / "logs") : std::nullopt);
+    });
 }
 
 void Menus::tell(const std::string& label, const common::Result<std::string>& outcome) const {

@@ -15,6 +15,7 @@
 #include "engine/config_script.hpp"
 #include "engine/engine_updates.hpp"
 #include "engine/model_switch.hpp"
+#include "health/developer_mode.hpp"
 #include "shell/shell.hpp"
 #include "supervision/supervision.hpp"
 
@@ -34,6 +35,7 @@ public:
         std::function<common::Result<>(const std::string& route)> open_dashboard = {};
         std::function<void()> open_agents = {};
         std::function<std::optional<std::string>()> describe_agents = {};  // none when there is nothing to tell
+        health::DeveloperMode* developer_mode = nullptr;
         // "Alt+Shift+V" for "toggle_voice", as it is registered; "–" where it is not ours.
         std::function<std::string(std::string_view action)> shortcut = {};
     };
@@ -67,6 +69,8 @@ private:
     void add_mode_rows(Rows& rows, const Seen& seen) const;
     void add_core_rows(Rows& rows) const;
     void add_shortcut_rows(Rows& rows) const;
+    void add_developer_rows(Rows& rows, health::DeveloperMode& mode) const;
+    void open_folder(const std::string& what, const std::optional<std::filesystem::path>& folder) const;
 
     void tell(const std::string& label, const common::Result<std::string>& outcome) const;
 
