@@ -13,6 +13,7 @@
 #include "app/resources.hpp"
 #include "app/updates/installed_versions.hpp"
 #include "common/print.hpp"
+#include "common/text.hpp"
 #include "platform/gio_desktop.hpp"
 #include "shell/gtk/gtk_shell.hpp"
 
@@ -21,6 +22,15 @@ namespace {
 common::Result<shell::gtk::OwnPage> find_page(const std::string& path) {
     TRY(app::Asset asset, app::resolve_asset(path));
     return shell::gtk::OwnPage{std::move(asset.body), std::move(asset.media_type), std::string(asset.security_policy)};
+}
+
+// The repair window's, whatever the path. It may call the program and nobody else.
+common::Result<shell::gtk::OwnPage> find_repair_page(const std::string&) {
+    TRY(const app::Asset page, app::resolve_asset("/repair.html"));
+    TRY(const app::Asset style, app::resolve_asset("/style.css"));
+    return shell::gtk::OwnPage{common::replace_all(page.body, "/* style.css */", style.body), page.media_type,
+                               "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; "
+                               "connect-src ipc: http://ipc.localhost"};
 }
 
 // A proxy that the user has set does not lead to our own pages. This reaches only what shows them: all else that the
@@ -67,7 +77,7 @@ common::Result<int> run(const std::string& path, const std::vector<std::string>&
     TRY(const auto shell, shell::gtk::make_gtk_shell({.name = std::string(app::product_name),
                                                       .icons = resources / "icons",
                                                       .data_folder = host.folders.app_data_dir() / "webview",
-                                                      .schemes = {{"app", find_page}}},
+                                                      .schemes = {{"app", find_page}, {"recovery", find_repair_page}}},
                                                      host.children));
     const auto start_again = [&]() -> common::Result<> {
         std::vector<std::string> others = arguments;  // a link has been followed

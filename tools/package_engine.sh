@@ -26,6 +26,19 @@ if [[ -e $engine/package-lock.json && ! -e $engine/node_modules ]]; then
     cp -a "$resources-packages/node_modules" "$resources/engine"
 fi
 
+# The repair assistant asks for these two by name. It needs nothing of them, and takes them from nobody else.
+mkdir -p "$resources/engine/wheels"
+python3 - "$resources/engine/wheels" <<'END'
+import sys, zipfile
+for name, version, more in (("wyf", "1.0.3", "Provides-Extra: gemini\n"), ("httpx", "0.28.1", "")):
+    info = f"{name}-{version}.dist-info"
+    files = {"METADATA": f"Metadata-Version: 2.1\nName: {name}\nVersion: {version}\n{more}",
+             "WHEEL": "Wheel-Version: 1.0\nGenerator: quill\nRoot-Is-Purelib: true\nTag: py3-none-any\n"}
+    with zipfile.ZipFile(f"{sys.argv[1]}/{name}-{version}-py3-none-any.whl", "w") as wheel:
+        for file, text in {**files, "RECORD": "".join(f"{info}/{file},,\n" for file in (*files, "RECORD"))}.items():
+            wheel.writestr(zipfile.ZipInfo(f"{info}/{file}"), text)
+END
+
 # By which a developer sees whether what he has built is what was installed.
 manifest=$resources/engine/ENGINE_MANIFEST.json
 if [[ -d $resources/engine/kestrel/dist && ! -s $manifest ]]; then

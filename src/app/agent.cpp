@@ -61,6 +61,10 @@ void Agent::look_at_screens(std::stop_token stop) {
     sign_in_watchdog.check();
 }
 
+void Agent::supervise_running_core() {
+    if (engine.core.core_socket_info().agent_live) supervision.launch.rearm_supervision_after_owner_start();
+}
+
 void Agent::add_commands(commands::Table& table) {
     engine::add_runtime_commands(table, engine, supervision);
     engine::add_status_commands(table, engine);

@@ -24,6 +24,7 @@ struct Agent {
     void start();
     void request_stop();  // ends what waits
     void look_at_screens(std::stop_token stop);
+    void supervise_running_core();  // that somebody else may have started
 
     engine::Engine& engine;
     engine::ConsoleStatusBuilder status_builder;

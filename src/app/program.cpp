@@ -78,6 +78,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                                          const std::string& body) { (void)notifications_.send(title, body); }}),
       health_report_(engine_, std::string(version)),
       developer_mode_(engine_, [this] { menus_.refresh(); }),
+      repair_assistant_(engine_, cloud_.session, [this] { agent_.supervise_running_core(); }),
       connections_(engine_, agent_.supervision, cloud_, [this] { prewarm_glance("client ready"); }),
       runtimes_(engine_,
                 {.has_api_key =
@@ -102,6 +103,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                       quit(0, supervision::EngineStop::AtQuit::keep_engine);
                   },
               .open_dashboard = [this](const std::string& route) { return windows_.open_dashboard(route); },
+              .open_repair = [this] { return windows_.open_repair(); },
               .open_agents =
                   [this] {
                       windows_.show_main();
@@ -208,6 +210,7 @@ void Program::fill_table() {
     health_.add_commands(table_);
     health_report_.add_commands(table_);
     developer_mode_.add_commands(table_);
+    repair_assistant_.add_commands(table_);
     table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });
     table_.add(
         "set_agent_activation_pref", {"activated"},
@@ -274,6 +277,7 @@ int Program::run() {
         .on_page_load =
             [this](const std::string& label, shell::PageLoad load) {
                 if (load == shell::PageLoad::started) user_files_.close_all(label);
+                if (load == shell::PageLoad::started && label == "recovery") repair_assistant_.stop();
                 if (load == shell::PageLoad::started && label == "main")
                     tasks_.run("recording-bar", [this](std::stop_token) { windows_.hide_recording_bar(); });
                 if (load == shell::PageLoad::finished && label == "main") page_loaded_.notify();
@@ -311,6 +315,7 @@ void Program::on_window_event(const std::string& label, shell::WindowEvent event
     if (event == shell::WindowEvent::destroyed) {
         user_files_.close_all(label);
         if (label == "main") windows_.hide_recording_bar();
+        if (label == "recovery") repair_assistant_.stop();
     }
     if (event != shell::WindowEvent::close_requested) return;
     window_memory_.save();

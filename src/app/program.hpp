@@ -35,6 +35,7 @@
 #include "health/diagnostics.hpp"
 #include "health/health_report.hpp"
 #include "health/preflight.hpp"
+#include "health/repair_assistant.hpp"
 #include "logging/boot_record.hpp"
 #include "logging/crash_reports.hpp"
 #include "logging/host_log.hpp"
@@ -124,6 +125,7 @@ private:
     health::AgentHealth health_;
     health::HealthReport health_report_;
     health::DeveloperMode developer_mode_;
+    health::RepairAssistant repair_assistant_;
     connections::Connections connections_;
     chat::Chat chat_;
     voice::Voice voice_;

@@ -29,6 +29,8 @@ public:
     common::Result<> show_recording_bar();
     void hide_recording_bar();
 
+    common::Result<> open_repair();  // which needs neither the main page nor its server
+
     std::string dashboard_url() const;
     common::Result<> open_dashboard(const std::string& route = "");  // such as "#schedules"
 

@@ -8,6 +8,7 @@
 #include "common/url.hpp"
 #include "engine/engine.hpp"
 #include "engine/npm.hpp"
+#include "health/chat_domain.hpp"
 #include "net/http_probe.hpp"
 #include "state/homeserver_base.hpp"
 #include "state/homeserver_cloud.hpp"
@@ -39,14 +40,6 @@ bool has_proxy(const Engine& engine, const std::string& url) {
     const char* name = url.starts_with("http://") ? "HTTP_PROXY" : "HTTPS_PROXY";
     return platform::env_var_present(engine.host.environment, name) ||
            platform::env_var_present(engine.host.environment, "ALL_PROXY");
-}
-
-// That of the chat server which the user is signed in to, or the maker's own.
-std::string chat_domain(const Engine& engine) {
-    const auto homeserver = engine.lanes.homeserver();
-    const auto host = common::url_host_lower(homeserver.value_or(""));
-    const bool is_usable = host && !host->empty() && state::lane_of_server(engine.addresses, homeserver);
-    return is_usable ? *host : engine.addresses.product_domains.front();
 }
 
 template <class Answer>
@@ -239,6 +232,13 @@ Finding check_cloud_session(Engine& engine, cloud::Session& session, const Asked
 }
 
 }  // namespace
+
+std::string chat_domain(const engine::Engine& engine) {
+    const auto homeserver = engine.lanes.homeserver();
+    const auto host = common::url_host_lower(homeserver.value_or(""));
+    const bool is_usable = host && !host->empty() && state::lane_of_server(engine.addresses, homeserver);
+    return is_usable ? *host : engine.addresses.product_domains.front();
+}
 
 std::vector<Check> network_checks(Engine& engine, cloud::Session& session) {
     return {

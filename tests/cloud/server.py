@@ -40,6 +40,8 @@ Both have tools: the lane's token finds out where ("/v1/mcp/discovery") and gets
 It is the maker of Claude Code as well: whoever comes with the token "ann-1" is ann@example.org and gets the answer "OK.",
 unless the token says "refused".
 
+It has a model as well, which follows the script in FOLDER/model: a JSON array of {"text": "…"} and {"call": "a tool"}.
+
 C++ tests use tests/cloud/cloud.hpp.
 """
 import argparse
@@ -289,6 +291,26 @@ def room_answer(method, room, slot_id, body):
 
 def own_answer(came):
     answer = next(filter(None, (play(came) for play in (connect_answer, chat_answer, claude_answer, voice_answer, mcp_answer))), None)
+def recovery_answer(came):
+    """Of the cloud to the repair assistant; None for other requests, and for whoever may not ask."""
+    request, token = came["request"], came["headers"].get("authorization")
+    if token != "Bearer cloud-token":
+        return None
+    if request.startswith("POST /api/gateway/llm/v1beta/models/"):
+        script = json.loads(setting("model", "[]")) or [{"text": "OK."}]
+        turn = sum("functionResponse" in part for each in json.loads(came["body"])["contents"] for part in each["parts"])
+        step = script[min(turn, len(script) - 1)]
+        part = {"functionCall": {"name": step["call"], "args": step.get("args", {})}} if "call" in step else step
+        return {"headers": {"Content-Type": "text/event-stream"},
+                "body": "data: " + json.dumps({"candidates": [{"content": {"parts": [part]}}]}) + "\n\n"}
+    if request == "POST /api/recovery/messages":
+        return {"body": {"saved": True, "id": json.loads(came["body"])["id"]}}
+    answers = {"GET /api/recovery/skill": {"revision": "r7", "content": "Help."}, "GET /api/team": {}, "GET /api/me": {"id": "u1"}}
+    return {"body": answers[request]} if request in answers else None
+
+
+def own_answer(came):
+    answer = connect_answer(came) or claude_answer(came) or recovery_answer(came)
     if answer is not None:
         return answer
     request, query = came["request"], dict(urllib.parse.parse_qsl(came["query"]))

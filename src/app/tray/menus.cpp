@@ -83,6 +83,8 @@ Rows Menus::tray_rows(const Seen& seen) const {
     rows.tell("tray-version", product + " v" + std::string(version));
     rows.add("tray-show", "Open " + product, actions_.show_window);
     rows.add("tray-reload-window", "Reload Window", actions_.reload_window);
+    if (seen.has_connection && actions_.open_repair)
+        rows.add("tray-recovery", "Repair Kestrel…", [this] { (void)actions_.open_repair(); });
     if (const auto agents = actions_.describe_agents ? actions_.describe_agents() : std::nullopt)
         rows.add("agent-health-status", *agents, actions_.open_agents);
     rows.add("tray-update", updates_.menu_text(),
@@ -246,6 +248,7 @@ Rows Menus::window_rows() const {
                     .buttons = {"OK"}},
                    std::move(stop));
     });
+    if (actions_.open_repair) help.add("help-recovery", "Repair Kestrel…", [this] { (void)actions_.open_repair(); });
     help.add("app-check-updates", "Check for Updates…",
              [this](std::stop_token stop) { updates_.check_for(Updates::Menu::help, std::move(stop)); });
 

@@ -33,6 +33,7 @@ public:
         std::function<void()> quit_and_keep_engine = {};
         // A page of the engine's own, by what follows the address: "" or "#schedules".
         std::function<common::Result<>(const std::string& route)> open_dashboard = {};
+        std::function<common::Result<>()> open_repair = {};
         std::function<void()> open_agents = {};
         std::function<std::optional<std::string>()> describe_agents = {};  // none when there is nothing to tell
         health::DeveloperMode* developer_mode = nullptr;
