@@ -516,6 +516,32 @@ TEST_F(OwnPage, TellsHowTheAgentIsAndRepairsIt) {
     words_with("It runs again.");
 }
 
+TEST_F(OwnPage, TalksWithTheRepairAssistant) {
+    open_page("/repair.html");
+    take("recovery_chat_reset").answer(Json());
+    press("Check agent status");
+    press("Send ↑");
+    Call send = take("recovery_chat_send");
+    EXPECT_EQ(send.arguments["message"], Json("Check Kestrel’s current status. Diagnose only."));
+    EXPECT_EQ(send.arguments["allowRepair"], Json(false));
+    const auto progress = send.channel(*send.arguments["onProgress"].as_text());
+    progress->send(Json::Object{{"type", "progress"}, {"message", "Checking <b>"}, {"detail", true}}, {});
+    words_with("Checking <b> · 0:0");
+    send.answer("It **runs**.\n- <i>one</i>\n\nCloud sync pending: 2 message(s)");
+    const std::string words = words_with("<i>one</i>");
+    EXPECT_TRUE(words.contains("It runs.") && words.contains("1 update · finished")) << words;
+    EXPECT_FALSE(words.contains("Cloud sync")) << words;
+
+    press("New conversation");
+    answer("recovery_chat_reset");
+    words_with("New conversation. What is happening with Kestrel?");
+    type("Your message", "Help");
+    take("recovery_chat_send").answer(common::fail("Cloud login expired"));
+    press("Sign in to cloud account");
+    answer("cloud_login_start", "u1");
+    words_with("Signed in. You can send your message again.");
+}
+
 TEST_F(OwnPage, SaysHowOldAFigureIsOrWhyItIsMissing) {
     const Json::Array windows{Json::Object{{"kind", "session_5h"}, {"used_pct", 42.4}, {"resets_at", nullptr}}};
     const auto usage = [&](const char* time, Json::Object claude) {
