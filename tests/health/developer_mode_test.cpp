@@ -22,9 +22,9 @@ protected:
 
 TEST_F(DeveloperModeTest, MakesTheEngineACheckoutAndTellsWhatHasChanged) {
     EXPECT_FALSE(mode.is_on());
-    write(layout.checkout() / "dist/voice-agent.js", "old");
+    write(layout.checkout() / "dist/only-in-this-test.js", "old");
     write(layout.engine_dir() / "ENGINE_MANIFEST.json",
-          R"({"artifacts":{"dist/voice-agent.js":{"sha256":"sha256:)" + common::sha256_hex("old") + R"("}}})");
+          R"({"artifacts":{"dist/only-in-this-test.js":{"sha256":"sha256:)" + common::sha256_hex("old") + R"("}}})");
     EXPECT_TRUE(
         finds("  Engine: bundled (not git-attached)\n"
               "  Installed: verified · Running: path-matched, revision unverified"));
@@ -32,7 +32,7 @@ TEST_F(DeveloperModeTest, MakesTheEngineACheckoutAndTellsWhatHasChanged) {
         write(layout.engine_dir() / name, read(tests_folder().parent_path() / "resources/engine" / name));
     EXPECT_TRUE(finds("  Engine: main\n  Installed: verified · Running: path-matched, revision unverified"))
         << mode.status();
-    write(layout.checkout() / "dist/voice-agent.js", "new");
+    write(layout.checkout() / "dist/only-in-this-test.js", "new");
     write(layout.checkout() / "workspace/notes", "ignored");
     EXPECT_TRUE(finds("  Engine: main, 1 dirty\n  Installed: MIXED — 1 artifact(s) stale")) << mode.status();
 }
