@@ -43,8 +43,8 @@ test-sanitizers:
 	$(cmake) --build build-thread --target test_common test_platform
 	ctest --test-dir build-thread --output-on-failure --tests-regex '^(common|platform)$$'
 
-benchmarks := redaction http ui_server engine_copy window terminal diagnostics screens lanes claude_history room_apps voice
-benchmarks := redaction http ui_server engine_copy window terminal diagnostics preflight screens lanes claude_history
+benchmarks := redaction http ui_server engine_copy window terminal diagnostics preflight screens lanes claude_history \
+	room_apps voice
 bench: SHELL := /bin/bash -o pipefail
 bench:
 	@tools/install_dependencies.sh test

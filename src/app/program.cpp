@@ -64,14 +64,6 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
           [this] { windows_.show_main(); }),
       cloud_(engine_, agent_.supervision, std::string(version)),
       station_terminal_(engine_, cloud_.station, cloud_.station_sync),
-      connections_(engine_, agent_.supervision, cloud_,
-                   [this] {
-                       tasks_.run_in_order("glance", "glance",
-                                           [this](std::stop_token) { windows_.prewarm_glance("client ready"); });
-                   }),
-      chat_(engine_, cloud_),
-      voice_(engine_, agent_.accounts, cloud_),
-      mcp_(engine_, cloud_),
       preflight_(tasks_, host.clock, health::all_checks(engine_, cloud_.session)),
       health_(engine_, {.is_shown = [this] { return windows_.main_is_shown(); },
                         .notify = [this](const std::string& title,
@@ -80,6 +72,9 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       developer_mode_(engine_, [this] { menus_.refresh(); }),
       repair_assistant_(engine_, cloud_.session, [this] { agent_.supervise_running_core(); }),
       connections_(engine_, agent_.supervision, cloud_, [this] { prewarm_glance("client ready"); }),
+      chat_(engine_, cloud_),
+      voice_(engine_, agent_.accounts, cloud_),
+      mcp_(engine_, cloud_),
       runtimes_(engine_,
                 {.has_api_key =
                      [this](const std::string& agent, std::stop_token stop) {

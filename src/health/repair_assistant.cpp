@@ -67,7 +67,7 @@ RepairAssistant::RepairAssistant(engine::Engine& engine, cloud::Session& session
                                  std::function<void()> may_have_repaired)
     : engine_(engine), session_(session), may_have_repaired_(std::move(may_have_repaired)) {
     const auto forget = [this] { is_anothers_ = true; };
-    session.add_step({.signed_in = [=](auto) { forget(); }, .signing_out = forget, .moved = forget});
+    session.add_step({.signed_in = [=](const std::string&, auto) { forget(); }, .signing_out = forget, .moved = forget});
     engine.tasks.at_end([this](std::stop_token limit) {
         stop();
         if (const auto turn = turn_.lock(std::move(limit))) end_process();

@@ -171,10 +171,8 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, std::stop_toke
     curl_easy_setopt(transfer, CURLOPT_ERRORBUFFER, reason);
 
     const std::optional<CURLcode> result = curl::perform(*line, request.caller, stop);
-    if (!result) return common::fail("the request was stopped", common::ErrorKind::stopped);
-    const std::optional<CURLcode> result = perform(line->multi.get(), transfer, stop);
     if (result != CURLE_OK && request.takes_part && exchange.is_answer) return std::move(exchange.response);
-    if (!result) return common::fail("the request was stopped", ErrorKind::stopped);
+    if (!result) return common::fail("the request was stopped", common::ErrorKind::stopped);
     long proxy_status = 0;
     long system_error = 0;
     curl_easy_getinfo(transfer, CURLINFO_HTTP_CONNECTCODE, &proxy_status);

@@ -63,15 +63,16 @@ Result<> set_engine_env_value(const Path& workspace, std::string_view key, const
         auto text = common::set_env_value(old.value_or(""), key, value.reveal(), common::EnvQuotes::none);
         return text ? Result<Text>(Text(*std::move(text))) : Result<Text>(std::move(text).failure());
     });
+}
 
-std::optional<common::Secret> read_engine_api_token(const std::filesystem::path& workspace) {
-    const std::string text = platform::read_file(workspace / ".env").value_or("");
+std::optional<common::Secret> read_engine_api_token(const Path& workspace) {
+    const std::string text = read(workspace);
     constexpr std::string_view exported = "export ", key = "KESTREL_API_TOKEN=", quotes = "'\"";
-    for (std::string_view line : common::lines(std::string_view(text))) {
-        line = common::trim(line);
+    for (std::string_view line : common::lines(text)) {
+        line = trim(line);
         if (line.starts_with(exported)) line.remove_prefix(exported.size());
         if (!line.starts_with(key)) continue;
-        line = common::trim(line.substr(key.size()));
+        line = trim(line.substr(key.size()));
         line.remove_prefix(std::min(line.find_first_not_of(quotes), line.size()));
         line = line.substr(0, line.find_last_not_of(quotes) + 1);
         if (!line.empty()) return common::Secret(std::string(line));

@@ -9,11 +9,6 @@
 #include <string_view>
 
 #include "common/result.hpp"
-// WORKSPACE/.env, in which a person sets up the engine by hand. Any thread may call.
-
-#include <filesystem>
-#include <optional>
-
 #include "common/secret.hpp"
 
 namespace state {
@@ -31,6 +26,7 @@ std::optional<common::Secret> read_engine_env_value(const std::filesystem::path&
 // All other lines stay as they are, but for a CR at their end.
 common::Result<> set_engine_env_value(const std::filesystem::path& workspace, std::string_view key,
                                       const common::Secret& value);
+
 // What the engine wants from whoever asks how it is; none where it lets everybody ask.
 std::optional<common::Secret> read_engine_api_token(const std::filesystem::path& workspace);
 

@@ -261,7 +261,7 @@ def voice_answer(came):
         refusal = 401 if "refused" in token or not token else 429 if "spent" in token else None
         return {"status": refusal} if refusal else {"stays": True}
     if request == "GET /api/me" and token == "cloud-token":
-        return {"body": {"plan": "pro", "geminiMode": setting("gemini-mode", "managed")}}
+        return {"body": {"id": "u1", "plan": "pro", "geminiMode": setting("gemini-mode", "managed")}}
     if request == "PATCH /api/me" and token == "cloud-token":
         (folder / "gemini-mode").write_text(json.loads(came["body"])["geminiMode"])
         return {"body": {}}
@@ -289,8 +289,6 @@ def room_answer(method, room, slot_id, body):
     return {"body": slot}
 
 
-def own_answer(came):
-    answer = next(filter(None, (play(came) for play in (connect_answer, chat_answer, claude_answer, voice_answer, mcp_answer))), None)
 def recovery_answer(came):
     """Of the cloud to the repair assistant; None for other requests, and for whoever may not ask."""
     request, token = came["request"], came["headers"].get("authorization")
@@ -305,12 +303,15 @@ def recovery_answer(came):
                 "body": "data: " + json.dumps({"candidates": [{"content": {"parts": [part]}}]}) + "\n\n"}
     if request == "POST /api/recovery/messages":
         return {"body": {"saved": True, "id": json.loads(came["body"])["id"]}}
-    answers = {"GET /api/recovery/skill": {"revision": "r7", "content": "Help."}, "GET /api/team": {}, "GET /api/me": {"id": "u1"}}
+    answers = {"GET /api/recovery/skill": {"revision": "r7", "content": "Help."}, "GET /api/team": {}}
     return {"body": answers[request]} if request in answers else None
 
 
+parts = (connect_answer, chat_answer, claude_answer, voice_answer, mcp_answer, recovery_answer)
+
+
 def own_answer(came):
-    answer = connect_answer(came) or claude_answer(came) or recovery_answer(came)
+    answer = next(filter(None, (part(came) for part in parts)), None)
     if answer is not None:
         return answer
     request, query = came["request"], dict(urllib.parse.parse_qsl(came["query"]))
