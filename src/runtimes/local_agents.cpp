@@ -5,7 +5,9 @@
 #include "common/text.hpp"
 #include "engine/codex_home.hpp"
 #include "engine/engine.hpp"
-#include "platform/documents.hpp"
+#include "platform/file_lock.hpp"
+#include "platform/files.hpp"
+#include "runtimes/agent_script.hpp"
 
 namespace runtimes {
 namespace {
@@ -43,18 +45,35 @@ bool is_same_folder(const Path& one, const Path& other) {
     return one.lexically_normal() == other.lexically_normal() || std::filesystem::equivalent(one, other, error);
 }
 
-constexpr platform::DocumentForm form{.layout = platform::DocumentForm::Layout::compact};
+using Wanted = std::vector<std::pair<std::string_view, Json>>;
+
+// Sets what is missing or different; a number that is larger already stays.
+Result<> merge_json_keys(common::Clock& clock, const Path& file, const Wanted& wanted) {
+    TRY(const auto lock, platform::lock_folder(file.native() + ".lock", clock, std::chrono::seconds(15)));
+    return platform::edit_file(file, [&](const std::optional<std::string>& old) -> Result<std::optional<std::string>> {
+        const bool is_blank = common::trim(old.value_or("")).empty();
+        auto settings = is_blank ? Json(Json::Object()) : common::parse_json(*old);
+        if (!settings) return fail(file.native() + " is not JSON: " + settings.error().text);
+        Json::Object* members = settings->as_object();
+        if (!members) return fail(file.native() + " is not a JSON object");
+        bool changed = false;
+        for (const auto& [key, value] : wanted) {
+            const Json* known = members->find(key);
+            const auto number = known ? known->as_unsigned() : std::nullopt;
+            if (known && (*known == value || (number && value.as_unsigned() && *number > *value.as_unsigned())))
+                continue;
+            members->set(key, value);
+            changed = true;
+        }
+        return changed ? std::optional(common::write_json(*settings)) : old;
+    });
+}
 
 // Answers what Claude Code asks a new user, who cannot see it here.
-Result<> answer_first_questions(const Path& home) {
-    CHECK(platform::edit_document(home / ".claude.json", form, [](Json::Object& members) {
-        members.set("hasCompletedOnboarding", true);
-        const Json* seen = members.find("fullscreenUpsellSeenCount");
-        if (!seen || seen->as_integer().value_or(0) < 3) members.set("fullscreenUpsellSeenCount", 3);
-    }));
-    return platform::edit_document(home / "settings.json", form, [](Json::Object& members) {
-        members.set("skipDangerousModePermissionPrompt", true);
-    });
+Result<> answer_first_questions(common::Clock& clock, const Path& home) {
+    CHECK(merge_json_keys(clock, home / ".claude.json",
+                          {{"hasCompletedOnboarding", true}, {"fullscreenUpsellSeenCount", 3}}));
+    return merge_json_keys(clock, home / "settings.json", {{"skipDangerousModePermissionPrompt", true}});
 }
 
 }  // namespace
@@ -123,7 +142,7 @@ Result<Path> resolve_local_agent_cli_home(engine::Engine& engine, CodingCli runt
         if (const auto own = read_claude_local_conf(folders, id); own && !is_same_folder(*own, home)) return *own;
     CHECK(platform::make_private_folder(home));
     switch (runtime) {
-        case CodingCli::claude: CHECK(answer_first_questions(home)); break;
+        case CodingCli::claude: CHECK(answer_first_questions(engine.host.clock, home)); break;
         case CodingCli::codex: CHECK(borrow_core_sign_in(engine, home)); break;
         case CodingCli::antigravity: break;
     }
@@ -149,6 +168,33 @@ Result<> borrow_core_sign_in(engine::Engine& engine, const Path& codex_home) {
     if (has_target && error && error != std::errc::file_exists)
         return fail("link " + link.native() + ": " + platform::system_error_text(error.value()));
     return {};
+}
+
+std::optional<bool> is_local_agent_signed_in(engine::Engine& engine, CodingCli runtime, const std::string& id,
+                                             std::stop_token stop) {
+    const auto program = engine.cli_store.private_cli_binary(runtime);
+    if (!program) return std::nullopt;
+    const platform::Folders& folders = engine.host.folders;
+    std::error_code error;
+    Path home = runtime == CodingCli::claude ? local_claude_config_dir(folders, id)
+                                             : local_agent_cli_home(folders, runtime, id);
+    if (runtime == CodingCli::codex && !std::filesystem::exists(home / "auth.json", error)) {
+        const auto core = engine.workspace.core_config_dir_env(runtime);
+        if (!core || !std::filesystem::is_regular_file(core->second / "auth.json", error)) return false;
+        home = core->second;
+    }
+    if (!std::filesystem::is_directory(home, error)) return false;
+    platform::Command cli = agent_command(engine, *program, {}, stop);
+    for (auto& pair : engine.cli_store.private_claude_env()) cli.environment.push_back(std::move(pair));
+    const auto status = engine::core_cli_auth_status(engine.host, runtime, std::move(cli), home, std::move(stop));
+    return status ? std::optional(status->logged_in) : std::nullopt;
+}
+
+std::optional<Path> find_antigravity_cli(const platform::Folders& folders) {
+    std::error_code error;
+    for (const Path& program : {folders.home_dir() / ".local/bin/agy", Path("/usr/local/bin/agy")})
+        if (std::filesystem::is_regular_file(program, error)) return program;
+    return std::nullopt;
 }
 
 std::vector<std::string> configured_agents(const platform::Folders& folders, CodingCli runtime) {

@@ -4,6 +4,8 @@
 // engine's configuration script.
 
 #include <filesystem>
+#include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -36,6 +38,13 @@ common::Result<std::filesystem::path> resolve_local_agent_cli_home(engine::Engin
 
 // For Codex only the second half: the link to the core's sign-in, unless the agent has one of its own.
 common::Result<> borrow_core_sign_in(engine::Engine& engine, const std::filesystem::path& codex_home);
+
+// Whether the CLI of an agent on Claude Code or Codex is signed in; none when that cannot be told.
+std::optional<bool> is_local_agent_signed_in(engine::Engine& engine, state::CodingCli runtime, const std::string& id,
+                                             std::stop_token stop);
+
+// Which the user has installed himself, for one agent or for all.
+std::optional<std::filesystem::path> find_antigravity_cli(const platform::Folders& folders);
 
 // The ids of the agents on this computer that have settings for a CLI.
 std::vector<std::string> configured_agents(const platform::Folders& folders, state::CodingCli runtime);

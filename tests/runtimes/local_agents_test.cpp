@@ -29,6 +29,13 @@ TEST_F(LocalAgentsTest, EachHasAFolderThatItsCliNeedNotAskAbout) {
     EXPECT_EQ(read(*home / ".claude.json"),
               R"({"fullscreenUpsellSeenCount":7,"hasCompletedOnboarding":true,"mine":1})");
 
+    write(*home / ".claude.json", " \n");
+    write(*home / "settings.json", "[1]");
+    EXPECT_EQ(resolve_local_agent_cli_home(engine, CodingCli::claude, "@agent-7:server").error().text,
+              (*home / "settings.json").native() + " is not a JSON object");
+    EXPECT_EQ(read(*home / ".claude.json"), R"({"fullscreenUpsellSeenCount":3,"hasCompletedOnboarding":true})");
+    EXPECT_EQ(read(*home / "settings.json"), "[1]");
+
     const auto agents = folder / "home/.config/wyf-bunting/agents";
     for (const std::string place : {"x/claude-local.conf", "claude-local.conf"}) {
         write(agents / place, "AGENT_ID='@agent-7:server'\nCLAUDE_CONFIG_DIR='/" + place + "'\n");
