@@ -7,6 +7,7 @@
 #include "common/url.hpp"
 #include "engine/engine.hpp"
 #include "engine/pinned_clis.hpp"
+#include "runtimes/local_agents.hpp"
 
 namespace terminal {
 namespace {
@@ -85,12 +86,10 @@ common::Result<platform::Command> cli_sign_in(engine::Engine& engine, CodingCli 
 }
 
 common::Result<platform::Command> antigravity_sign_in(engine::Engine& engine) {
-    const std::filesystem::path program = engine.host.folders.home_dir() / ".local/bin/agy";
-    std::error_code error;
-    if (!std::filesystem::is_regular_file(program, error))
-        return fail("Antigravity CLI is not installed on this computer");
+    const auto program = runtimes::find_antigravity_cli(engine.host.folders);
+    if (!program) return fail("Antigravity CLI is not installed on this computer");
     return platform::Command{
-        .program = program, .arguments = {"acp", "--login"}, .environment = environment_of(engine, {})};
+        .program = *program, .arguments = {"acp", "--login"}, .environment = environment_of(engine, {})};
 }
 
 bool takes_one_time_code(engine::Engine& engine, platform::Command codex, std::stop_token stop) {
