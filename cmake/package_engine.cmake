@@ -5,6 +5,7 @@ set(QUILL_ENGINE_DIR "${CMAKE_SOURCE_DIR}/resources/engine" CACHE PATH "The agen
 file(GLOB_RECURSE engine_files CONFIGURE_DEPENDS "${QUILL_ENGINE_DIR}/*")
 list(FILTER engine_files EXCLUDE REGEX "/__pycache__/")
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/engine_files.txt CONTENT "${engine_files}")  # written only when it changes
+file(GLOB_RECURSE agent_files CONFIGURE_DEPENDS resources/engine/runtime/wyf_bunting/*.py)
 set(npm ${CMAKE_BINARY_DIR}/npm.tgz)
 add_custom_command(
     OUTPUT ${npm}
@@ -16,8 +17,8 @@ set(packaged_engine ${CMAKE_BINARY_DIR}/resources/engine/build-id.txt)
 add_custom_command(
     OUTPUT ${packaged_engine}
     COMMAND ${CMAKE_SOURCE_DIR}/tools/package_engine.sh ${QUILL_ENGINE_DIR} ${CMAKE_BINARY_DIR}/resources ${npm}
-    DEPENDS ${npm} ${engine_files} ${CMAKE_BINARY_DIR}/engine_files.txt tools/package_engine.sh
-            tools/fetch_packages.sh
+    DEPENDS ${npm} ${engine_files} ${agent_files} ${CMAKE_BINARY_DIR}/engine_files.txt tools/package_engine.sh
+            tools/fetch_packages.sh tools/pack_agents.py
     COMMENT "Packaging the engine of ${QUILL_ENGINE_DIR}"
     VERBATIM)
 add_custom_target(package_engine ALL DEPENDS ${packaged_engine})

@@ -44,10 +44,17 @@ manifest=$resources/engine/ENGINE_MANIFEST.json
 if [[ -d $resources/engine/kestrel/dist && ! -s $manifest ]]; then
     (cd "$resources/engine/kestrel" && find dist -type f -exec sha256sum {} +) | sort -k 2 |
         sed -E 's/^(.{64})  (.*)/"\2": {"sha256": "sha256:\1"}/' | paste -sd , | sed 's/.*/{"artifacts": {&}}/' >"$manifest"
+# The program of the agents on this computer: the engine's, else ours.
+mkdir "$resources/engine/runtime"
+if [[ -d $engine/runtime/wheels ]]; then
+    cp -a "$engine/runtime/wheels" "$resources/engine/runtime"
+else
+    here=${BASH_SOURCE[0]%/*}
+    "$here/pack_agents.py" "$here/../resources/engine/runtime/wyf_bunting" "$resources/engine/runtime/wheels/windows"
 fi
 
 # Whoever runs a copy of the engine learns from this that it has changed.
 id=$resources/engine/build-id.txt
 [[ -s $id ]] ||
     tar -C "$engine" --exclude=__pycache__ --sort=name --mtime=@0 --owner=0 --group=0 -c . |
-    cat - "$npm" | sha256sum | cut -c -16 >"$id"
+    cat - "$npm" $(find "$resources/engine/runtime" -name '*.sha256') | sha256sum | cut -c -16 >"$id"

@@ -1,0 +1,80 @@
+"""worker KIND AGENT: keeps an agent's CLI running in its tmux session, until it is ended itself. It says "ready" when the
+CLI runs for the first time, and gives up when that ends at once.
+"""
+
+import os
+import signal
+import sys
+import time
+from pathlib import Path
+
+from .agent import SESSION, Agent
+
+# Else Codex copies itself into its settings folder, and leaves a server and an updater behind.
+CODEX_ALONE = ["--disable", "daemon_auto_start", "--disable", "in_app_updates"]
+
+
+def command_of(kind, agent, settings):
+    """The command of its CLI, and what stands in its environment."""
+    model = ["--model", settings["MODEL"]] if settings.get("MODEL") else []
+    resumed = settings.get("RESUME")
+    if kind == "codex":
+        command = [settings["CLI"], *CODEX_ALONE, "--sandbox", settings["SANDBOX"], *model]
+        return command + (["resume", resumed] if resumed else []), {"CODEX_HOME": settings["CODEX_HOME"]}
+    if kind == "claude":
+        command = [settings["CLI"], "--name", agent, *model, *(["--resume", resumed] if resumed else [])]
+        return command, {
+            "CLAUDE_CONFIG_DIR": settings["CLAUDE_CONFIG_DIR"],
+            "DISABLE_UPDATES": "1",
+            "DISABLE_INSTALLATION_CHECKS": "1",
+        }
+    return [sys.executable, "-m", "wyf_bunting.adapters.antigravity.cli", "serve", settings["ACP_COMMAND"]], {}
+
+
+def start_cli(agent, settings):
+    command, environment = command_of(agent.kind, agent.id, settings)
+    folder = Path(settings["FOLDER"])
+    folder.mkdir(mode=0o700, parents=True, exist_ok=True)
+    size = ["-x", "120", "-y", "40"]
+    started = agent.tmux(
+        *["new-session", "-d", "-s", SESSION, *size, "-c", folder, *command],
+        *[";", "set-option", "-w", "remain-on-exit", "on", ";", "set-option", "-g", "status", "off"],
+        *[";", "set-option", "-g", "mouse", "on"],
+        env={**os.environ, **environment},
+    )
+    if started.returncode:
+        raise OSError(started.stderr.strip())
+
+
+def has_ended(agent):
+    state = agent.tmux("list-panes", "-s", "-t", f"={SESSION}:", "-F", "#{pane_dead}")
+    return state.returncode != 0 or "1" in state.stdout.split()
+
+
+def main(kind, agent_id):
+    signal.signal(signal.SIGHUP, signal.SIG_IGN)
+    agent = Agent(agent_id, kind)
+    with agent.be_the_worker() as is_first:
+        if not is_first:
+            return
+        was_ready, pause = False, 5
+        while (settings := agent.read()) is not None:
+            agent.tmux("kill-server")
+            start_cli(agent, settings)
+            began = time.monotonic()
+            while not has_ended(agent):
+                if not was_ready and time.monotonic() - began > 1:
+                    print("ready", flush=True)
+                    was_ready = True
+                time.sleep(0.2 if not was_ready else 2)
+            said = agent.screen()
+            print(f"its program ended: {said[-2000:]}", flush=True)
+            if not was_ready:
+                agent.tmux("kill-server")
+                sys.exit(1)
+            pause = 5 if time.monotonic() - began > 60 else min(2 * pause, 600)
+            time.sleep(pause)
+
+
+if __name__ == "__main__":
+    main(*sys.argv[1:])
