@@ -1,7 +1,8 @@
 #pragma once
-// The coding CLIs on this computer: what is installed, what they remember, how much of a subscription is used. Any
-// thread may use the services.
+// The agents on this computer beside the core, and the coding CLIs: what is installed, what they remember, how much of
+// a subscription is used. Any thread may use the services.
 
+#include "runtimes/agent_setup.hpp"
 #include "runtimes/claude_history.hpp"
 #include "runtimes/cli_checks.hpp"
 #include "runtimes/cli_install.hpp"
@@ -11,17 +12,22 @@ namespace runtimes {
 
 struct Runtimes {
     Runtimes(engine::Engine& engine, UsageMeter::Antigravity antigravity)
-        : engine(engine), install(engine), usage(engine, std::move(antigravity)) {}
+        : engine(engine),
+          install(engine),
+          agents(engine, antigravity.has_api_key),
+          usage(engine, std::move(antigravity)) {}
 
     void add_commands(commands::Table& table) {
         add_cli_check_commands(table, engine);
         add_claude_history_commands(table, engine);
         install.add_commands(table);
+        agents.add_commands(table);
         usage.add_commands(table);
     }
 
     engine::Engine& engine;
     CliInstall install;
+    AgentSetup agents;
     UsageMeter usage;
 };
 

@@ -1,0 +1,41 @@
+#pragma once
+// The Python environment that all agents on this computer share: DATA/bunting/venv leads to one of DATA/bunting/venvs.
+// A new one takes its place only after it was tested, so that the agents never miss theirs. Callers see to it that only
+// one of them builds.
+
+#include <filesystem>
+#include <optional>
+#include <stop_token>
+#include <string>
+
+#include "common/result.hpp"
+
+namespace engine {
+class Layout;
+struct Engine;
+}  // namespace engine
+
+namespace runtimes {
+
+inline constexpr const char* agent_package_version = "0.12.17";
+
+// The agents' program, as the engine brings it.
+struct AgentPackage {
+    std::optional<std::filesystem::path> wheel;
+    std::string digest;  // the one that stands beside it; a wheel without one is never installed
+};
+AgentPackage carried_agent_package(const engine::Layout& layout);
+bool has_antigravity_adapter(const AgentPackage& package);
+
+enum class EnvironmentVerdict { healthy, incomplete, wrong_package, marker_mismatch, no_answer };
+EnvironmentVerdict check_agent_environment(engine::Engine& engine, const std::filesystem::path& environment,
+                                           std::stop_token stop);
+
+// Failures may have several lines: what a program has said, and what that means. Then the environment is as it was.
+common::Result<> ensure_agent_environment(engine::Engine& engine, std::stop_token stop);
+common::Result<> create_agent_environment(engine::Engine& engine, std::stop_token stop);
+
+// Why an agent cannot be signed in from a phone, if it cannot: a sentence for the user.
+std::optional<std::string> read_sealed_sign_in_note(const engine::Layout& layout);
+
+}  // namespace runtimes

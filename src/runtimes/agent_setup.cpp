@@ -1,0 +1,435 @@
+#include "runtimes/agent_setup.hpp"
+
+#include <fmt/format.h>
+
+#include "common/digest.hpp"
+#include "common/env_text.hpp"
+#include "common/print.hpp"
+#include "common/text.hpp"
+#include "engine/engine.hpp"
+#include "platform/files.hpp"
+#include "runtimes/agent_checks.hpp"
+#include "runtimes/agent_environment.hpp"
+#include "runtimes/local_agents.hpp"
+
+namespace runtimes {
+namespace {
+
+using namespace std::literals;
+using common::fail, common::Result, common::Secret;
+using state::CodingCli;
+using Path = std::filesystem::path;
+using Lines = std::vector<std::string>;
+
+constexpr auto reserved_for = 10min;
+constexpr const char* is_busy = "a setup on this computer is already running";
+const std::stop_token to_the_end;  // for what must not be broken off half-way
+
+Result<CodingCli> parse_agent_runtime(const std::string& name) {
+    if (const auto cli = state::cli_named(common::trim(name))) return *cli;
+    return fail("unknown runtime: " + name);
+}
+
+void log(std::string_view verb, CodingCli cli, bool succeeded) {
+    common::print_error(
+        fmt::format("bunting-local: {} {} for an agent: {}", verb, facts_of(cli).name, succeeded ? "ok" : "refused"));
+}
+
+void append(Lines& lines, const Lines& more) { lines.insert(lines.end(), more.begin(), more.end()); }
+
+// The folder in which the agents' program keeps what it knows of an agent.
+std::string unit_folder_name(std::string_view agent) {
+    const std::string_view id = common::trim(agent);
+    const auto is_plain = [](std::string_view part) {
+        return !part.empty() && part[0] != '-' && part[0] != '.' &&
+               part.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789-.") == part.npos;
+    };
+    const size_t colon = id.find(':');
+    if (id.starts_with('@') && colon != id.npos && id.size() - 2 < 64 && is_plain(id.substr(1, colon - 1)) &&
+        is_plain(id.substr(colon + 1)))
+        return fmt::format("{}_{}", id.substr(1, colon - 1), id.substr(colon + 1));
+
+    std::string name;
+    std::string_view rest = id.substr(std::min(id.find_first_not_of('@'), id.size()));
+    while (!rest.empty()) {
+        const common::Character next = common::first_character(rest);
+        const char letter = next.code < 0x80 ? common::lower_ascii(rest.substr(0, 1))[0] : '-';
+        name += letter == ':' ? '_' : std::isalnum(letter) || "-._"sv.contains(letter) ? letter : '-';
+        rest.remove_prefix(next.size);
+    }
+    name.erase(0, name.find_first_not_of("-._"));
+    name = name.substr(0, 50);
+    name.erase(name.find_last_not_of("-._") + 1);
+    return (name.empty() ? "agent" : name) + "__" + common::sha256_hex(id).substr(0, 12);
+}
+
+// Whether others take part in the agent's conversation; none when it has no settings yet.
+Result<std::optional<bool>> allows_collaborator(engine::Engine& engine, CodingCli cli, const std::string& agent) {
+    const Path file = engine.host.folders.home_dir() / ".config/wyf-bunting/agents" / unit_folder_name(agent) /
+                      fmt::format("{}-local.conf", facts_of(cli).name);
+    const auto refuse = [&](const std::string& detail) {
+        return fail(fmt::format(
+            "This agent's wyf-bunting settings could not be read, so whether collaborators share its conversation is "
+            "unknown ({}: {}). Nothing was changed. Remove the agent and connect it again, choosing whether "
+            "collaborators share its conversation.",
+            file.native(), detail));
+    };
+    const auto text = platform::read_file_if_present(file);
+    if (!text) return refuse(text.error().text);
+    if (!*text) return std::nullopt;
+    if (common::env_file_value(**text, "AGENT_ID") != agent) return refuse("it does not name this agent");
+    const std::string value = common::env_file_value(**text, "ALLOW_COLLABORATOR").value_or("");
+    if (value.empty() || value == "1") return true;
+    if (value == "0") return false;
+    return refuse("ALLOW_COLLABORATOR=" + common::write_json(value) + " is not 0 or 1");
+}
+
+// An option that keeps that setting when the agent is set up anew.
+Result<std::optional<std::string>> collaborator_option(engine::Engine& engine, CodingCli cli, const std::string& agent,
+                                                       std::stop_token stop) {
+    if (cli == CodingCli::claude) return std::nullopt;  // it always gets one
+    TRY(const auto allowed, allows_collaborator(engine, cli, agent));
+    if (!allowed) return std::nullopt;
+    const AgentRun help = run_agent_script(engine, cli, {"install", "--help"}, std::move(stop));
+    const std::string option = *allowed ? "--allow-collaborator" : "--no-allow-collaborator";
+    if (help.success() && names_option(help.lines, option)) return option;
+    if (*allowed) return std::nullopt;
+    return fail(
+        "This agent is set to keep collaborators out of its conversation, and this app's wyf-bunting cannot keep that "
+        "setting through a reconnect. Nothing was changed: update the app, or remove the agent and connect it again.");
+}
+
+// How the agent reaches the engine's tools, where the engine has such a program.
+std::optional<std::string> mcp_command(const engine::Layout& layout) {
+    const auto node = layout.packaged_node_path();
+    const Path proxy = layout.engine_dir() / "wyf-mcp-proxy.mjs";
+    std::error_code error;
+    if (!node || !std::filesystem::is_regular_file(proxy, error)) return std::nullopt;
+    if (node->native().contains('\'') || proxy.native().contains('\'')) return std::nullopt;
+    return fmt::format("'{}' '{}'", node->native(), proxy.native());
+}
+
+struct Installation {
+    std::optional<AgentReport> report = {};
+    std::string refusal = {};  // of a conversation that was to go on: "resume-…"
+    bool installed() const { return report && report->installed; }
+};
+
+struct InstallOrder {
+    CodingCli cli;
+    const std::string& agent;
+    const Secret& token;
+    std::optional<std::string> option = {};  // about collaborators
+    std::optional<std::string> conversation = {};
+};
+
+Installation install_agent(engine::Engine& engine, const InstallOrder& order, Lines& lines) {
+    const auto program = engine.cli_store.private_cli_binary(order.cli);
+    if (!program) {
+        lines.push_back("the app's " + cli_title(order.cli) + " is not installed");
+        return {};
+    }
+    const bool is_codex = order.cli == CodingCli::codex;
+    const platform::Folders& folders = engine.host.folders;
+    Lines arguments{"install", "--agent", order.agent, "--token-stdin"};
+    if (is_codex)
+        append(arguments, {"--codex", *program, "--codex-home", local_agent_cli_home(folders, order.cli, order.agent),
+                           "--sandbox", "workspace-write"});
+    else
+        append(arguments, {"--claude", *program, "--claude-config-dir", local_claude_config_dir(folders, order.agent),
+                           "--tmux", agents_tmux(engine.layout), "--allow-collaborator"});
+    if (order.conversation) append(arguments, {is_codex ? "--resume-thread" : "--resume-session", *order.conversation});
+    if (const auto mcp = mcp_command(engine.layout);
+        mcp && names_option(run_agent_script(engine, order.cli, {"install", "--help"}, to_the_end).lines,
+                            "--mcp-proxy-command"))
+        append(arguments, {"--mcp-proxy-command", *mcp});
+    if (order.option) arguments.push_back(*order.option);
+
+    const AgentRun run = run_agent_script(engine, order.cli, std::move(arguments), to_the_end, order.token);
+    append(lines, run.lines);
+    log("install", order.cli, run.success());
+    if (order.conversation && run.exit_code == 2) return {.refusal = "resume-refused"};
+    if (order.conversation && run.exit_code == 79) return {.refusal = "resume-not-applied"};
+    if (!run.success()) return {};
+    return {.report = verify_agent(engine, order.cli, order.agent, to_the_end)};
+}
+
+SetupResult set_up(const engine::Engine& engine, Lines lines, AgentReport report) {
+    if (auto note = read_sealed_sign_in_note(engine.layout)) lines.push_back(*std::move(note));
+    const bool running = report.running;
+    return {.ok = true,
+            .stage = "verify",
+            .installed = true,
+            .running = running,
+            .lines = std::move(lines),
+            .verify = std::move(report)};
+}
+
+bool can_go_on(engine::Engine& engine, CodingCli cli, std::stop_token stop) {
+    const AgentRun help = run_agent_script(engine, cli, {"install", "--help"}, std::move(stop));
+    return help.success() && names_option(help.lines, cli == CodingCli::codex ? "--resume-thread" : "--resume-session");
+}
+
+// What it has had of the program goes with it.
+void remove_agent_folders(engine::Engine& engine, CodingCli cli, const std::string& agent, Lines& lines) {
+    const Path home = local_agent_cli_home(engine.host.folders, cli, agent), folder = home.parent_path();
+    std::error_code error, ignored;
+    std::filesystem::remove_all(home, error);
+    if (error && std::filesystem::exists(home, ignored))
+        lines.push_back("could not remove " + home.native() + ": " + platform::system_error_text(error.value()));
+    if (cli == CodingCli::claude) std::filesystem::remove(folder / "mcp.json", ignored);
+    std::filesystem::remove(folder, ignored);  // unless something else is in there
+}
+
+}  // namespace
+
+AgentSetup::AgentSetup(engine::Engine& engine, HasGeminiKey has_gemini_key)
+    : engine_(engine), has_gemini_key_(std::move(has_gemini_key)) {
+    engine.tasks.at_end([this](std::stop_token limit) { let_finish(std::move(limit)); });
+}
+
+void AgentSetup::let_finish(std::stop_token limit) {
+    ending_.request_stop();
+    (void)turn_.lock(std::move(limit));
+}
+
+Result<common::FairMutex::Guard> AgentSetup::take_turn(std::chrono::seconds patience) {
+    const common::TimeLimit limit(engine_.host.clock, patience, ending_.get_token());
+    auto turn = patience == 0s ? turn_.try_lock() : turn_.lock(limit.token());
+    if (!turn) return fail(is_busy);
+    return *std::move(turn);
+}
+
+Result<common::FairMutex::Guard> AgentSetup::take_free_turn() {
+    TRY(auto turn, take_turn(0s));
+    std::scoped_lock lock(mutex_);
+    if (reservation_ && engine_.host.clock.now() - reservation_->since < reserved_for) return fail(is_busy);
+    return turn;
+}
+
+SetupCheck AgentSetup::reserve(const state::Seat& seat, bool replace_other, std::optional<std::string> served) {
+    std::scoped_lock lock(mutex_);
+    reservation_ = {common::random_token_16(), seat, replace_other, engine_.host.clock.now()};
+    return {.ok = true, .reservation = reservation_->token, .served = std::move(served)};
+}
+
+Result<AgentSetup::Reservation> AgentSetup::take_reservation(const std::string& token) {
+    std::scoped_lock lock(mutex_);
+    if (reservation_ && reservation_->token == token) {
+        const Reservation reservation = *std::exchange(reservation_, std::nullopt);
+        if (engine_.host.clock.now() - reservation.since < reserved_for) return reservation;
+    }
+    return fail("this setup was not checked first, or the check expired: start again");
+}
+
+void AgentSetup::release(const std::string& reservation) {
+    std::scoped_lock lock(mutex_);
+    if (reservation_ && reservation_->token == reservation) reservation_.reset();
+}
+
+Result<SetupCheck> AgentSetup::preflight(CodingCli cli, const std::string& agent, bool replace_other) {
+    CHECK(validate_agent_id(agent));
+    TRY(const auto turn, take_free_turn());
+    const std::stop_token stop = ending_.get_token();
+    const state::Seat seat{cli, agent};
+    const bool is_antigravity = cli == CodingCli::antigravity;
+    std::optional<CodingCli> served;
+    auto obstacle = is_antigravity
+                        ? find_antigravity_obstacle(engine_, agent, has_gemini_key_(agent, stop), served, stop)
+                        : find_cli_obstacle(engine_, seat, replace_other, served, stop);
+    if (stop.stop_requested()) return fail("the program is quitting");
+    if (obstacle) served = obstacle->served;
+    const auto name = served ? std::optional(std::string(facts_of(*served).name)) : std::nullopt;
+    if (!obstacle) return reserve(seat, replace_other && !is_antigravity, name);
+    return SetupCheck{.needs = obstacle->needs.empty() ? std::nullopt : std::optional(std::move(obstacle->needs)),
+                      .lines = std::move(obstacle->lines),
+                      .served = name};
+}
+
+Result<SetupResult> AgentSetup::install(const std::string& reservation, const Secret& token,
+                                        const std::optional<std::string>& conversation) {
+    const Secret line{std::string(common::trim(token.reveal()))};
+    if (line.empty() || line.reveal().size() > 8192 || line.reveal().find_first_of("\0\r\n"sv) != std::string::npos)
+        return fail("the token is not one line");
+    if (conversation &&
+        (conversation->size() != 36 || conversation->find_first_not_of("0123456789abcdef-") != std::string::npos))
+        return fail(common::write_json(*conversation) + " is not a conversation id");
+    TRY(const auto turn, take_turn(90s));
+    TRY(const Reservation reserved, take_reservation(reservation));
+    if (reserved.seat.cli != CodingCli::antigravity) return install_cli(reserved, line, conversation);
+    if (conversation) return fail("Antigravity CLI cannot continue a conversation on this computer");
+    return install_antigravity(*reserved.seat.agent, line);
+}
+
+Result<SetupResult> AgentSetup::install_cli(const Reservation& reserved, const Secret& token,
+                                            const std::optional<std::string>& conversation) {
+    const std::stop_token stop = ending_.get_token();
+    const CodingCli cli = reserved.seat.cli, other = other_cli(cli);
+    const std::string& agent = *reserved.seat.agent;
+    if (conversation && !can_go_on(engine_, cli, stop))
+        return fail(cli_title(cli) + " cannot continue a conversation on this computer yet");
+    const bool replaces = reserved.replace_other && verify_agent(engine_, other, agent, stop).installed;
+    TRY(auto option, collaborator_option(engine_, cli, agent, stop));
+    std::optional<std::string> other_option;
+    if (replaces) {
+        TRY(other_option, collaborator_option(engine_, other, agent, stop));
+    }
+    if (stop.stop_requested()) return fail("the program is quitting");
+
+    // From here on the agent may be gone, so all goes on to its end.
+    Lines lines;
+    const auto remove = [&](CodingCli from) {
+        const AgentRun run = run_agent_script(engine_, from, {"uninstall", "--agent", agent}, to_the_end);
+        append(lines, run.lines);
+        return run.success();
+    };
+    const auto put_back = [&](std::string stage) {
+        SetupResult result{.stage = std::move(stage)};
+        if (replaces) {
+            result.rolled_back = install_agent(engine_, {other, agent, token, other_option}, lines).installed();
+            result.previous_removed = !result.rolled_back;
+        }
+        result.lines = lines;
+        return result;
+    };
+    if (replaces && !remove(other)) return SetupResult{.stage = "uninstall", .previous_kept = true, .lines = lines};
+    if (!remove(cli)) return put_back("uninstall");
+    Installation installation = install_agent(engine_, {cli, agent, token, option, conversation}, lines);
+    if (installation.installed()) return set_up(engine_, std::move(lines), *std::move(installation.report));
+    if (installation.refusal == "resume-not-applied")
+        return SetupResult{.stage = installation.refusal,
+                           .installed = true,
+                           .running = verify_agent(engine_, cli, agent, to_the_end).running,
+                           .lines = lines};
+    if (!installation.refusal.empty()) return put_back(installation.refusal);
+    return put_back(installation.report ? "verify" : "install");
+}
+
+Result<SetupResult> AgentSetup::install_antigravity(const std::string& agent, const Secret& token) {
+    constexpr CodingCli cli = CodingCli::antigravity;
+    const std::stop_token stop = ending_.get_token();
+    const auto command = antigravity_acp_command(engine_);
+    if (!command)
+        return SetupResult{.stage = "install", .lines = {cli_title(cli) + " is not installed on this computer"}};
+    TRY(const auto option, collaborator_option(engine_, cli, agent, stop));
+    const bool was_installed = verify_agent(engine_, cli, agent, stop).installed;
+    if (stop.stop_requested()) return fail("the program is quitting");
+
+    AgentRun removal = run_agent_script(engine_, cli, {"uninstall", "--agent", agent}, to_the_end);
+    Lines lines = std::move(removal.lines);
+    if (!removal.success()) return SetupResult{.stage = "uninstall", .lines = std::move(lines)};
+    Lines arguments{"install", "--agent", agent, "--token-stdin", "--acp-command", *command, "--allow-owner-shell-web"};
+    if (const auto mcp = mcp_command(engine_.layout)) append(arguments, {"--mcp-proxy-command", *mcp});
+    if (option) arguments.push_back(*option);
+    const auto try_once = [&] {
+        const AgentRun run = run_agent_script(engine_, cli, arguments, to_the_end, token);
+        append(lines, run.lines);
+        return run.success();
+    };
+    bool succeeded = try_once();
+    if (!succeeded && was_installed) {
+        common::print_error(
+            "bunting-local: install antigravity for an agent: refused; trying once more to put it back");
+        succeeded = try_once();
+    }
+    log("install", cli, succeeded);
+    if (!succeeded)
+        return SetupResult{.stage = "install", .previous_removed = was_installed, .lines = std::move(lines)};
+    AgentReport report = verify_agent(engine_, cli, agent, to_the_end);
+    if (report.installed) return set_up(engine_, std::move(lines), std::move(report));
+    return SetupResult{
+        .stage = "verify", .previous_removed = was_installed, .lines = std::move(lines), .verify = std::move(report)};
+}
+
+Result<AgentReadiness> AgentSetup::status(const std::string& agent) {
+    CHECK(validate_agent_id(agent));
+    TRY(const auto turn, take_turn(20s));
+    const std::stop_token stop = ending_.get_token();
+    const Path environment = agents_home(engine_.layout) / "venv";
+    const EnvironmentVerdict verdict = check_agent_environment(engine_, environment, stop);
+    const bool answers = verdict != EnvironmentVerdict::incomplete && verdict != EnvironmentVerdict::no_answer;
+    const auto verify = [&](CodingCli cli) {
+        std::error_code error;
+        return answers && std::filesystem::is_regular_file(agent_script_path(environment, cli), error)
+                   ? std::optional(verify_agent(engine_, cli, agent, stop))
+                   : std::nullopt;
+    };
+    const auto look_at = [&](CodingCli cli) {
+        return RuntimeReadiness{engine_.cli_store.private_cli_binary(cli).has_value(),
+                                is_local_agent_signed_in(engine_, cli, agent, stop), verify(cli)};
+    };
+    AgentReadiness readiness{
+        .ready = verdict == EnvironmentVerdict::healthy || verdict == EnvironmentVerdict::marker_mismatch,
+        .claude = look_at(CodingCli::claude),
+        .codex = look_at(CodingCli::codex)};
+    if (has_antigravity_adapter(carried_agent_package(engine_.layout)))
+        readiness.antigravity = {.cli_installed = find_antigravity_cli(engine_.host.folders).has_value(),
+                                 .verify = verify(CodingCli::antigravity)};
+    return readiness;
+}
+
+Result<SetupResult> AgentSetup::repair() {
+    TRY(const auto turn, take_free_turn());
+    SetupResult result{.stage = "environment"};
+    const auto created = create_agent_environment(engine_, ending_.get_token());
+    result.ok = static_cast<bool>(created);
+    if (!created)
+        for (const std::string_view line : common::lines(created.error().text)) result.lines.emplace_back(line);
+    else if (auto note = read_sealed_sign_in_note(engine_.layout))
+        result.lines.push_back(*std::move(note));
+    return result;
+}
+
+Result<SetupResult> AgentSetup::uninstall(CodingCli cli, const std::string& agent) {
+    CHECK(validate_agent_id(agent));
+    TRY(const auto turn, take_free_turn());
+    const std::stop_token stop = ending_.get_token();
+    const Path environment = agents_home(engine_.layout) / "venv";
+    std::error_code error;
+    SetupResult result{.stage = "uninstall"};
+    const bool is_antigravity = cli == CodingCli::antigravity;
+    const auto verdict =
+        is_antigravity ? EnvironmentVerdict::healthy : check_agent_environment(engine_, environment, stop);
+    if (stop.stop_requested()) return fail("the program is quitting");
+    if (verdict == EnvironmentVerdict::incomplete ||
+        (is_antigravity && !std::filesystem::is_regular_file(agent_script_path(environment, cli), error))) {
+        result.ok = true;
+        result.lines = {(is_antigravity ? cli_title(cli) : "wyf-bunting") +
+                        " is not set up on this computer: nothing to remove"};
+        return result;
+    }
+    if (verdict == EnvironmentVerdict::wrong_package || verdict == EnvironmentVerdict::no_answer) {
+        result.lines = {"wyf-bunting's environment did not answer; nothing was removed. Try again."};
+        return result;
+    }
+    AgentRun run = run_agent_script(engine_, cli, {"uninstall", "--agent", agent}, to_the_end);
+    log("uninstall", cli, run.success());
+    result.ok = run.success();
+    result.lines = std::move(run.lines);
+    if (result.ok && !is_antigravity) remove_agent_folders(engine_, cli, agent, result.lines);
+    return result;
+}
+
+void AgentSetup::add_commands(commands::Table& table) {
+    table.add("bunting_local_preflight", {"runtime", "agentId", "replaceOther"},
+              [this](const std::string& runtime, const std::string& agent,
+                     std::optional<bool> replace_other) -> Result<SetupCheck> {
+                  TRY(const CodingCli cli, parse_agent_runtime(runtime));
+                  return preflight(cli, agent, replace_other.value_or(false));
+              });
+    table.add("bunting_local_install", {"reservation", "token", "resumeSession"},
+              [this](const std::string& reservation, const std::string& token,
+                     const std::optional<std::string>& conversation) {
+                  return install(reservation, Secret(token), conversation);
+              });
+    table.add("bunting_local_release", {"reservation"}, this, &AgentSetup::release);
+    table.add("bunting_local_status", {"agentId"}, this, &AgentSetup::status);
+    table.add("bunting_local_repair", {}, this, &AgentSetup::repair);
+    table.add("bunting_local_uninstall", {"runtime", "agentId"},
+              [this](const std::string& runtime, const std::string& agent) -> Result<SetupResult> {
+                  TRY(const CodingCli cli, parse_agent_runtime(runtime));
+                  return uninstall(cli, agent);
+              });
+}
+
+}  // namespace runtimes
