@@ -190,6 +190,31 @@ std::optional<bool> is_local_agent_signed_in(engine::Engine& engine, CodingCli r
     return status ? std::optional(status->logged_in) : std::nullopt;
 }
 
+std::optional<state::Seat> local_agent_target(std::string_view text) {
+    constexpr std::string_view claude = "local-claude:", any = "local-agent:";
+    std::optional<CodingCli> cli;
+    std::string_view id;
+    if (text.starts_with(claude)) {
+        cli = CodingCli::claude;
+        id = text.substr(claude.size());
+    } else if (text.starts_with(any)) {
+        const std::string_view rest = text.substr(any.size());
+        const size_t colon = std::min(rest.find(':'), rest.size());
+        cli = state::cli_named(rest.substr(0, colon));
+        id = rest.substr(std::min(colon + 1, rest.size()));
+    }
+    if (!cli || !validate_agent_id(id)) return std::nullopt;
+    return state::Seat{*cli, std::string(id)};
+}
+
+Result<platform::Command> local_agent_terminal_command(engine::Engine& engine, const state::Seat& seat,
+                                                       std::stop_token stop) {
+    const std::string verb = seat.cli == CodingCli::claude ? "attach" : "view";
+    auto command = agent_script(engine, seat.cli, {verb, "--agent", *seat.agent}, std::move(stop));
+    if (!command) return fail("no local agent has been set up on this computer by this app");
+    return command;
+}
+
 std::optional<Path> find_antigravity_cli(const platform::Folders& folders) {
     std::error_code error;
     for (const Path& program : {folders.home_dir() / ".local/bin/agy", Path("/usr/local/bin/agy")})

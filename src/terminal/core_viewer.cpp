@@ -4,6 +4,7 @@
 
 #include "common/print.hpp"
 #include "engine/engine.hpp"
+#include "runtimes/local_agents.hpp"
 #include "terminal/console_window.hpp"
 
 namespace terminal {
@@ -33,6 +34,12 @@ common::Result<> open_core_terminal_window(engine::Engine& engine, const std::op
     return {};
 }
 
+// That of the core, of a worker, or an agent on this computer.
+common::Result<std::string> viewed_session(const CoreViewer::Session& session) {
+    if (session && runtimes::local_agent_target(*session)) return *session;
+    return engine::core_session_name(session);
+}
+
 }  // namespace
 
 CoreViewer::ViewerHandle CoreViewer::find(const std::string& session) {
@@ -43,7 +50,7 @@ CoreViewer::ViewerHandle CoreViewer::find(const std::string& session) {
 
 common::Result<uint64_t> CoreViewer::attach_core_terminal(shell::ChannelHandle on_output, platform::TerminalSize size,
                                                           Core core, const Session& session) {
-    TRY(const std::string name, engine::core_session_name(session));
+    TRY(const std::string name, viewed_session(session));
     std::scoped_lock lock(mutex_);
     if (const auto found = viewers_.find(name); found != viewers_.end()) {
         const ViewerHandle viewer = found->second;
@@ -53,8 +60,10 @@ common::Result<uint64_t> CoreViewer::attach_core_terminal(shell::ChannelHandle o
         release(*viewer);
     }
 
-    const std::string socket = core == Core::external ? engine_.core.shared_socket() : find_core();
-    TRY(auto terminal, start_client(socket, name, size, std::move(on_output)));
+    const auto agent = runtimes::local_agent_target(name);
+    const std::string socket = agent ? "" : core == Core::external ? engine_.core.shared_socket() : find_core();
+    TRY(auto terminal, agent ? show_agent(*agent, size, std::move(on_output))
+                             : start_client(socket, name, size, std::move(on_output)));
     const auto viewer = std::make_shared<Viewer>(next_id_, name, socket, std::move(terminal));
     if (!engine_.tasks.run("core-terminal", [this, viewer](std::stop_token stop) { run(*viewer, stop); }))
         return fail("the program is quitting");
@@ -97,6 +106,15 @@ common::Result<std::unique_ptr<shell::PageTerminal>> CoreViewer::start_client(co
     return terminal;
 }
 
+common::Result<std::unique_ptr<shell::PageTerminal>> CoreViewer::show_agent(const state::Seat& agent,
+                                                                            platform::TerminalSize size,
+                                                                            shell::ChannelHandle on_output) {
+    TRY(platform::Command command, runtimes::local_agent_terminal_command(engine_, agent, engine_.tasks.token()));
+    log("attach → a local agent's view (the connector's own command)");
+    return shell::PageTerminal::start(engine_.host, std::move(command), size, platform::Typing::keys,
+                                      std::move(on_output));
+}
+
 void CoreViewer::run(const Viewer& viewer, std::stop_token program_ends) {
     if (const auto exit = viewer.terminal->run(shell::PageTerminal::WithoutPage::end, std::move(program_ends)))
         log("viewer client exited (" +
@@ -105,6 +123,7 @@ void CoreViewer::run(const Viewer& viewer, std::stop_token program_ends) {
     std::unique_lock lock(mutex_);
     const bool was_wanted = release(viewer);
     lock.unlock();
+    if (viewer.socket.empty()) return;            // what follows is about the engine's sessions
     if (was_wanted) engine_.core_changed.tell();  // its session has ended, and perhaps the core with it
     input_.cancel_copy_mode(viewer.socket, viewer.session);
 }
@@ -121,7 +140,7 @@ bool CoreViewer::release(const Viewer& viewer) {
 }
 
 common::Result<> CoreViewer::detach_core_terminal(std::optional<uint64_t> id, const Session& session) {
-    TRY(const std::string name, engine::core_session_name(session));
+    TRY(const std::string name, viewed_session(session));
     std::scoped_lock lock(mutex_);
     const auto found = viewers_.find(name);
     if (found == viewers_.end() || (id && id != found->second->id)) return {};
@@ -132,16 +151,19 @@ common::Result<> CoreViewer::detach_core_terminal(std::optional<uint64_t> id, co
 }
 
 common::Result<> CoreViewer::resize_core_terminal(platform::TerminalSize size, const Session& session) {
-    TRY(const std::string name, engine::core_session_name(session));
+    TRY(const std::string name, viewed_session(session));
     const ViewerHandle viewer = find(name);
     if (!viewer) return fail("not attached");
     return viewer->terminal->resize(size);
 }
 
 common::Result<> CoreViewer::write_core_terminal(const std::string& data, const Session& session) {
-    TRY(const std::string name, engine::core_session_name(session));
+    TRY(const std::string name, viewed_session(session));
     const ViewerHandle viewer = find(name);
-    if (input_.terminal_input_suppressed(viewer ? viewer->socket : engine_.core.core_socket_info().socket, name))
+    const auto agent = runtimes::local_agent_target(name);
+    if (agent && agent->cli != state::CodingCli::claude) return {};  // these are only looked at
+    if (!agent &&
+        input_.terminal_input_suppressed(viewer ? viewer->socket : engine_.core.core_socket_info().socket, name))
         return {};
     if (!viewer) return fail("not attached");
     return viewer->terminal->write(data);

@@ -1,6 +1,7 @@
 #pragma once
-// The page's terminal: shows a tmux session, the core's or a worker's, and types into it. A viewer is a tmux client in
-// a terminal of its own; its output goes to a channel of the page as it comes, no faster than the page works it off.
+// The page's terminal: shows a tmux session, the core's, a worker's or that of an agent on this computer, and types
+// into it. A viewer is a tmux client in a terminal of its own; its output goes to a channel of the page as it comes, no
+// faster than the page works it off.
 //
 // Each session has one viewer at most. Its number tells it from a later one, so that a page which has not noticed its
 // end cannot end that. When it ends, for whatever reason, pages get the event "core-terminal-exit" with the session's
@@ -18,6 +19,7 @@
 #include "commands/table.hpp"
 #include "shell/page_terminal.hpp"
 #include "shell/shell.hpp"
+#include "state/coding_cli.hpp"
 #include "terminal/core_input.hpp"
 
 namespace terminal {
@@ -45,7 +47,7 @@ private:
     struct Viewer {
         uint64_t id;
         std::string session;
-        std::string socket;
+        std::string socket;  // none for an agent on this computer, which has its own
         std::unique_ptr<shell::PageTerminal> terminal;
     };
     using ViewerHandle = std::shared_ptr<Viewer>;
@@ -56,6 +58,9 @@ private:
                                                                       const std::string& session,
                                                                       platform::TerminalSize size,
                                                                       shell::ChannelHandle on_output);
+    common::Result<std::unique_ptr<shell::PageTerminal>> show_agent(const state::Seat& agent,
+                                                                    platform::TerminalSize size,
+                                                                    shell::ChannelHandle on_output);
     void run(const Viewer& viewer, std::stop_token program_ends);
     bool release(const Viewer& viewer);
     void release_all();

@@ -13,6 +13,15 @@ TEST(LocalAgents, HaveIdsThatAreSafeInCommandsAndFiles) {
         EXPECT_FALSE(validate_agent_id(id)) << id;
 }
 
+TEST(LocalAgents, AreNamedAsTerminals) {
+    using state::Seat;
+    EXPECT_EQ(local_agent_target("local-claude:@me:home"), (Seat{CodingCli::claude, "@me:home"}));
+    EXPECT_EQ(local_agent_target("local-agent:codex:@me:home:1"), (Seat{CodingCli::codex, "@me:home:1"}));
+    for (const char* text : {"", "local-claude:", "local-agent:", "local-agent:codex", "local-agent:Codex:@me:home",
+                             "local-agent: codex:@me:home", "local-agent:codex:me:home", "kestrel-core"})
+        EXPECT_FALSE(local_agent_target(text)) << text;
+}
+
 class LocalAgentsTest : public engine::EngineTest {
 protected:
     LocalAgentsTest() { write_checkout(layout.checkout(), "[[ $2 = codex ]] && echo \"$HOME/core-codex\"\n"); }
