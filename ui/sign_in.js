@@ -33,10 +33,12 @@ export function signIn(runtime) {
 export const closeSignIn = () => end(false);
 
 export function openTerminal(element) {
-  if (element) whenShown(element, () => startIn(element)); // else it is closed
+  const whose = { coreRuntime: signingIn.runtime };
+  if (element) whenShown(element, () => startSignIn(element, whose, (problem) => end(false, problem))); // else it is closed
 }
 
-function startIn(element) {
+// `whose` it is says what the program is given.
+export function startSignIn(element, whose, showProblem) {
   last?.close();
   const terminal = (last = new PageTerminal(element, {
     write: (data) => wyf.invoke("core_login_write", { data }),
@@ -47,8 +49,7 @@ function startIn(element) {
   }));
   const start = () => {
     if (!element.isConnected) return removeEventListener("wyf-reconnected", start);
-    const options = { ...terminal.begin(), coreRuntime: signingIn.runtime };
-    wyf.invoke("core_login_start", options).catch((problem) => end(false, explain(problem)));
+    wyf.invoke("core_login_start", { ...terminal.begin(), ...whose }).catch((problem) => showProblem(explain(problem)));
   };
   addEventListener("wyf-reconnected", start); // the output stopped with the old connection
   start();

@@ -768,6 +768,44 @@ TEST_F(OwnPage, TellsWhichToolsTheAgentHasAndManagesItsSkills) {
     EXPECT_EQ(install.arguments["skillId"], Json("demo"));
     install.answer(common::fail("unsafe path in bundle: ../x"));
     words_with("There is no sound skill behind that link. Nothing was changed.");
+TEST_F(OwnPage, SetsUpAgentsOnThisComputer) {
+    const auto check = [](const char* needs, const char* line, const char* served) {
+        const auto text_or_null = [](const char* text) { return text ? Json(text) : Json(); };
+        return Json::Object{{"ok", !needs},
+                            {"needs", text_or_null(needs)},
+                            {"lines", line ? Json::Array{line} : Json::Array{}},
+                            {"reservation", needs ? Json() : Json("0123")},
+                            {"served", text_or_null(served)}};
+    };
+    const auto result = [](bool ok, const char* flag, Json::Array lines) {
+        return Json::Object{{"ok", ok}, {flag, true}, {"lines", std::move(lines)}};
+    };
+    open_page("/#/other-agents");
+    words_with("Set up an agent");
+    type("Set up an agent", "@a:b");
+    Json asked = answer("bunting_local_preflight", check("sign-in", "Codex is not signed in for this agent", nullptr));
+    EXPECT_EQ(asked["agentId"], Json("@a:b"));
+    EXPECT_EQ(asked["runtime"], Json("codex"));
+    words_with("Codex is not signed in for this agent");
+    press("Sign in");
+    EXPECT_EQ(answer("core_login_start")["buntingAgent"], Json("@a:b"));
+    emit("bunting-login-done", true);
+    answer("bunting_local_preflight", check("replace", "this agent is set up here with Claude Code", "claude"));
+    press("Replace Claude Code");
+    EXPECT_EQ(answer("bunting_local_preflight", check(nullptr, nullptr, "claude"))["replaceOther"], Json(true));
+    words_with("Its token");
+    type("Its token", "t0ken");
+    asked = answer("bunting_local_install", result(false, "rolledBack", {"there was one", "error: no room"}));
+    EXPECT_EQ(asked["reservation"], Json("0123"));
+    EXPECT_EQ(asked["token"], Json("t0ken"));
+    words_with("@a:b could not be set up on Codex.\nIt is back on Claude Code.\nno room");
+
+    // Who leaves gives the reservation back, or nobody could set anything up for a while.
+    type("Set up an agent", "@c:d");
+    answer("bunting_local_preflight", check(nullptr, nullptr, nullptr));
+    words_with("Its token");
+    emit("key", Json::Object{{"key", "Escape"}});
+    EXPECT_EQ(answer("bunting_local_release")["reservation"], Json("0123"));
 }
 
 TEST_F(OwnPage, LeadsThroughAnUpdate) {

@@ -1,0 +1,268 @@
+import { ask, button, choice, field, group, h, note, row } from "../elements.js";
+import { install } from "../install.js";
+import { known, names, remember } from "../local_agents.js";
+import { PageTerminal, whenShown } from "../page_terminal.js";
+import { startSignIn } from "../sign_in.js";
+
+// The agent that is being set up: its `id` and `runtime`, what the program has found in the way, or the `reservation`.
+let plan;
+let runtime = "codex"; // on which the next one is to live
+let isChanging = false; // then a question would hold up the change, and a change is refused while one is answered
+let looking;
+let seen; // the agent whose terminal is open
+let last = {}; // answers, by the agents' ids
+let outcome = []; // of the last set-up, whose row is gone by then
+
+const showChange = () => document.dispatchEvent(new CustomEvent("acted", { detail: {} }));
+
+async function look() {
+  for (const id of Object.keys(known)) {
+    if (isChanging || plan?.ok) break;
+    last[id] = await wyf.invoke("bunting_local_status", { agentId: id });
+  }
+  return last;
+}
+
+export const asks = { agents: () => (looking = look()) };
+
+async function change(work) {
+  isChanging = true;
+  await looking?.catch(() => {});
+  try {
+    return await work();
+  } finally {
+    isChanging = false;
+  }
+}
+
+// Nothing else can be set up as long as a reservation waits. One that a closed page has left is given back here.
+const kept = "local-agent-reservation";
+function release() {
+  const reservation = localStorage.getItem(kept);
+  localStorage.removeItem(kept);
+  return reservation ? wyf.invoke("bunting_local_release", { reservation }) : Promise.resolve();
+}
+release();
+
+async function leave() {
+  plan = undefined;
+  await release();
+}
+
+addEventListener("hashchange", () => {
+  if (plan?.ok && !isChanging && location.hash !== "#/other-agents") leave().then(showChange);
+});
+
+async function check(id, runtime, replaceOther = false) {
+  const found = await change(() => wyf.invoke("bunting_local_preflight", { runtime, agentId: id, replaceOther }));
+  if (found.ok) localStorage.setItem(kept, found.reservation);
+  if (found.served) remember(id, found.served);
+  plan = { id, runtime, replaceOther, ...found };
+}
+
+const checkAgain = () => check(plan.id, plan.runtime, plan.replaceOther);
+
+// What became of the agent when it could not be set up.
+function describeFailure({ lines, rolledBack, previousRemoved, previousKept, installed }, { runtime, served }) {
+  const former = names[served];
+  const reason =
+    lines.findLast((line) => line.startsWith("error: "))?.slice(7) ?? lines.at(-1) ?? "It did not say why.";
+  if (rolledBack) return [`It is back on ${former}.`, reason];
+  if (previousKept) return [`It is still on ${former}, which could not be removed.`, reason];
+  if (previousRemoved || (served === runtime && !installed))
+    return ["It no longer runs on this computer. Set it up again.", reason];
+  return [installed ? "It runs, but not as you wanted." : "Nothing was set up.", reason];
+}
+
+async function setUp(token) {
+  const { id, reservation, ...about } = plan;
+  localStorage.removeItem(kept); // it is spent
+  let result;
+  try {
+    result = await change(() => wyf.invoke("bunting_local_install", { reservation, token }));
+  } finally {
+    plan = undefined;
+  }
+  if (result.ok) remember(id, about.runtime);
+  else if (result.previousRemoved || (about.served === about.runtime && !result.installed)) remember(id);
+  else if (about.served) remember(id, about.served);
+  last = {};
+  outcome = result.ok
+    ? [
+        `${id} runs on ${names[about.runtime]} now.`,
+        ...result.lines.filter((line) => line.startsWith("Signing in from")),
+      ]
+    : [`${id} could not be set up on ${names[about.runtime]}.`, ...describeFailure(result, about)];
+}
+async function remove(id, runtime) {
+  const text = "Its sign-in, its conversations and its files on this computer go, too.";
+  if (!(await ask(`Remove ${id}?`, text, "Remove", "Keep"))) return false;
+  if (plan?.ok) await leave();
+  const { ok, lines } = await change(() => wyf.invoke("bunting_local_uninstall", { runtime, agentId: id }));
+  if (!ok) throw lines.at(-1) ?? "It could not be removed. Try again.";
+  if (known[id] === runtime) remember(id);
+  if (seen === id) seen = undefined;
+  outcome = [];
+}
+
+async function repair() {
+  if (plan?.ok) await leave();
+  const { ok, lines } = await change(() => wyf.invoke("bunting_local_repair"));
+  if (!ok) throw lines.join(" ");
+  return "Repaired.";
+}
+
+const tellProblem = (problem) => {
+  if (plan) Object.assign(plan, { signsIn: false, problem });
+  showChange();
+};
+
+export const events = {
+  "bunting-login-done": async (isSignedIn) => {
+    if (!plan?.signsIn) return;
+    wyf.invoke("core_login_end").catch(() => {});
+    if (!isSignedIn) return tellProblem("The sign-in didn't finish.");
+    plan.signsIn = false;
+    await checkAgain().catch(tellProblem);
+    showChange();
+  },
+};
+
+function openSignIn(element) {
+  const whose = { buntingAgent: plan?.id, buntingRuntime: plan?.runtime };
+  if (element) whenShown(element, () => startSignIn(element, whose, tellProblem));
+}
+
+async function installCli() {
+  if (!(await install(plan.runtime)) || !plan) return;
+  location.hash = "#/other-agents";
+  await checkAgain().catch(tellProblem);
+  showChange();
+}
+
+const next = { main: true };
+
+// By what the program says that is needed.
+const remedies = {
+  cli: () =>
+    plan.runtime === "antigravity"
+      ? button("Try again", checkAgain, next)
+      : button("Install", () => void installCli(), next),
+  environment: () => button("Repair", () => repair().then(checkAgain), next),
+  "sign-in": () => button("Sign in", () => void (plan.signsIn = true), next),
+  replace: () => button(`Replace ${names[plan.served]}`, () => check(plan.id, plan.runtime, true), next),
+};
+
+const cancel = button("Cancel", leave);
+
+function showPlan() {
+  const title = `${plan.id} on ${names[plan.runtime]}`;
+  if (plan.ok)
+    return [
+      row(title, {
+        text: plan.served === plan.runtime ? "It is there already. You can set it up anew." : "Everything is ready.",
+        actions: [cancel],
+      }),
+      field(
+        "Its token",
+        { text: "From the chat server on which you made the agent.", secret: true, does: "Set up" },
+        setUp,
+      ),
+    ];
+  if (plan.signsIn)
+    return row(
+      title,
+      { text: "Go on in your browser. If it has not opened, click the address.", actions: [cancel] },
+      h("div", { class: "wide screen", ref: openSignIn }),
+    );
+  const isElsewhere = plan.served && !plan.needs;
+  const remedy = isElsewhere
+    ? button(
+        "Remove it there",
+        () => remove(plan.id, plan.served).then((isDone) => isDone !== false && checkAgain()),
+        next,
+      )
+    : (remedies[plan.needs]?.() ?? button("Try again", checkAgain, next));
+  return row(
+    title,
+    { text: plan.lines.join(" "), actions: [remedy, cancel] },
+    plan.problem && h("p", { class: "wide problem", role: "alert" }, plan.problem),
+  );
+}
+
+let terminal;
+function openTerminal(element) {
+  terminal?.close();
+  terminal = undefined;
+  if (element) whenShown(element, () => seen && watch(element, `local-agent:${known[seen]}:${seen}`));
+}
+
+async function watch(element, session) {
+  terminal = new PageTerminal(element, {
+    write: (data) => wyf.invoke("core_terminal_write", { data, sessionName: session }),
+    resize: (size) => wyf.invoke("core_terminal_resize", { ...size, sessionName: session }),
+    showProblem: () => {}, // it has ended, and shows that
+    pageKeys: ["Ctrl+f6", "Ctrl+,"],
+    scrollback: 0,
+  });
+  const shown = terminal;
+  await wyf.invoke("core_terminal_detach", { sessionName: session });
+  await wyf
+    .invoke("core_terminal_attach", { ...shown.begin(), session })
+    .catch((problem) => shown.write(String(problem)));
+}
+
+function stopWatching() {
+  const session = `local-agent:${known[seen]}:${seen}`;
+  seen = undefined;
+  return wyf.invoke("core_terminal_detach", { sessionName: session }).then(() => {});
+}
+
+function describe(runtime, found) {
+  const state = found?.[runtime]?.verify;
+  if (!found) return "Looking…";
+  if (!found.ready) return "The program of your agents is damaged.";
+  if (!state?.installed) return `It is not set up on ${names[runtime]} any more.`;
+  return `${names[runtime]} · ${state.running ? "runs" : "does not run"}`;
+}
+
+function showAgent(id, runtime) {
+  const found = last[id];
+  const isThere = found?.[runtime]?.verify?.installed;
+  const open =
+    seen === id ? button("Close", stopWatching) : button("Terminal", () => Promise.resolve(void (seen = id)));
+  return row(
+    id,
+    {
+      text: describe(runtime, found),
+      actions: [
+        found && !found.ready && button("Repair", repair),
+        isThere && open,
+        found?.ready && !isThere && button("Set up again", () => check(id, runtime)),
+        button("Remove", () => remove(id, runtime)),
+      ].filter(Boolean),
+    },
+    seen === id && h("div", { class: "wide screen", ref: openTerminal }),
+  );
+}
+
+const showForm = () => [
+  choice("Next agent lives on", names, runtime, (chosen) => void (runtime = chosen)),
+  field(
+    "Set up an agent",
+    { text: "By its name on its chat server.", hint: "@name:server", does: "Check" },
+    (id, tell) => {
+      outcome = [];
+      tell({ words: "Getting ready. The first time this takes a minute." });
+      return check(id, runtime);
+    },
+  ),
+];
+
+export const show = ({ agents }) =>
+  group(
+    "On this computer",
+    Object.entries(known).map(([id, runtime]) => showAgent(id, runtime, agents)),
+    outcome.map((words) => note(words)),
+    plan ? showPlan() : showForm(),
+  );
