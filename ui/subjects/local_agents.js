@@ -228,7 +228,7 @@ function describe(runtime, found) {
 
 function showAgent(id, runtime) {
   const found = last[id];
-  const isThere = found?.[runtime]?.verify?.installed;
+  const runs = found?.[runtime]?.verify?.running;
   const open =
     seen === id ? button("Close", stopWatching) : button("Terminal", () => Promise.resolve(void (seen = id)));
   return row(
@@ -237,8 +237,8 @@ function showAgent(id, runtime) {
       text: describe(runtime, found),
       actions: [
         found && !found.ready && button("Repair", repair),
-        isThere && open,
-        found?.ready && !isThere && button("Set up again", () => check(id, runtime)),
+        (runs || seen === id) && open,
+        found?.ready && !runs && button("Set up again", () => check(id, runtime)),
         button("Remove", () => remove(id, runtime)),
       ].filter(Boolean),
     },
@@ -247,7 +247,7 @@ function showAgent(id, runtime) {
 }
 
 const showForm = () => [
-  choice("Next agent lives on", names, runtime, (chosen) => void (runtime = chosen)),
+  choice("A new agent uses", names, runtime, (chosen) => void (runtime = chosen)),
   field(
     "Set up an agent",
     { text: "By its name on its chat server.", hint: "@name:server", does: "Check" },
