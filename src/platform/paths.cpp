@@ -8,22 +8,25 @@
 
 namespace platform {
 
+std::string lower_case(std::string_view text) {
+    std::string lower;
+    while (!text.empty()) {
+        const common::Character character = common::first_character(text);
+        if (character.valid)
+            common::append_character(lower, g_unichar_tolower(character.code));
+        else
+            lower += text.substr(0, character.size);
+        text.remove_prefix(character.size);
+    }
+    return lower;
+}
+
 std::string forward_slash_path(std::string_view path) {
     std::string text(path);
     std::ranges::replace(text, '\\', '/');
     std::string_view rest = text;
     if (rest.starts_with("//?/")) rest.remove_prefix(4);
-
-    std::string key;
-    while (!rest.empty()) {
-        const common::Character character = common::first_character(rest);
-        if (character.valid)
-            common::append_character(key, g_unichar_tolower(character.code));
-        else
-            key += rest.substr(0, character.size);
-        rest.remove_prefix(character.size);
-    }
-    return key;
+    return lower_case(rest);
 }
 
 std::string unquoted_forward_slash_path(std::string_view text) {

@@ -1,11 +1,13 @@
 #pragma once
-// Comparing paths.
+// Comparing paths, and texts regardless of their case.
 
 #include <filesystem>
 #include <string>
 #include <string_view>
 
 namespace platform {
+
+std::string lower_case(std::string_view text);  // in any script
 
 // Equal for two spellings of one path: "/" for every backslash, no "//?/" in front, lower case.
 std::string forward_slash_path(std::string_view path);

@@ -193,6 +193,15 @@ EnvironmentVerdict check_agent_environment(engine::Engine& engine, const Path& e
     return common::trim(marker) == wanted ? EnvironmentVerdict::healthy : EnvironmentVerdict::marker_mismatch;
 }
 
+bool can_continue_conversation(engine::Engine& engine, CodingCli cli, std::stop_token stop) {
+    if (carried_agent_package(engine.layout).digest.empty()) return false;
+    const Path environment = agents_home(engine.layout) / "venv";
+    // The one that is to come can.
+    if (check_agent_environment(engine, environment, stop) != EnvironmentVerdict::healthy) return true;
+    const AgentRun help = run_agent_script(engine, cli, {"install", "--help"}, std::move(stop));
+    return help.success() && names_option(help.lines, cli == CodingCli::codex ? "--resume-thread" : "--resume-session");
+}
+
 Result<> ensure_agent_environment(engine::Engine& engine, std::stop_token stop) {
     switch (check_agent_environment(engine, agents_home(engine.layout) / "venv", stop)) {
         case EnvironmentVerdict::healthy: return {};

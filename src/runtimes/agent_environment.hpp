@@ -9,6 +9,7 @@
 #include <string>
 
 #include "common/result.hpp"
+#include "state/coding_cli.hpp"
 
 namespace engine {
 class Layout;
@@ -30,6 +31,9 @@ bool has_antigravity_adapter(const AgentPackage& package);
 enum class EnvironmentVerdict { healthy, incomplete, wrong_package, marker_mismatch, no_answer };
 EnvironmentVerdict check_agent_environment(engine::Engine& engine, const std::filesystem::path& environment,
                                            std::stop_token stop);
+
+// Whether an agent on this CLI can go on with a conversation that was begun elsewhere.
+bool can_continue_conversation(engine::Engine& engine, state::CodingCli cli, std::stop_token stop);
 
 // Failures may have several lines: what a program has said, and what that means. Then the environment is as it was.
 common::Result<> ensure_agent_environment(engine::Engine& engine, std::stop_token stop);

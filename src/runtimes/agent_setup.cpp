@@ -165,11 +165,6 @@ SetupResult set_up(const engine::Engine& engine, Lines lines, AgentReport report
             .verify = std::move(report)};
 }
 
-bool can_go_on(engine::Engine& engine, CodingCli cli, std::stop_token stop) {
-    const AgentRun help = run_agent_script(engine, cli, {"install", "--help"}, std::move(stop));
-    return help.success() && names_option(help.lines, cli == CodingCli::codex ? "--resume-thread" : "--resume-session");
-}
-
 // What it has had of the program goes with it.
 void remove_agent_folders(engine::Engine& engine, CodingCli cli, const std::string& agent, Lines& lines) {
     const Path home = local_agent_cli_home(engine.host.folders, cli, agent), folder = home.parent_path();
@@ -266,7 +261,7 @@ Result<SetupResult> AgentSetup::install_cli(const Reservation& reserved, const S
     const std::stop_token stop = ending_.get_token();
     const CodingCli cli = reserved.seat.cli, other = other_cli(cli);
     const std::string& agent = *reserved.seat.agent;
-    if (conversation && !can_go_on(engine_, cli, stop))
+    if (conversation && !can_continue_conversation(engine_, cli, stop))
         return fail(cli_title(cli) + " cannot continue a conversation on this computer yet");
     const bool replaces = reserved.replace_other && verify_agent(engine_, other, agent, stop).installed;
     TRY(auto option, collaborator_option(engine_, cli, agent, stop));
@@ -411,6 +406,7 @@ Result<SetupResult> AgentSetup::uninstall(CodingCli cli, const std::string& agen
 }
 
 void AgentSetup::add_commands(commands::Table& table) {
+    table.add("bunting_local_api", {}, [] { return 3; });
     table.add("bunting_local_preflight", {"runtime", "agentId", "replaceOther"},
               [this](const std::string& runtime, const std::string& agent,
                      std::optional<bool> replace_other) -> Result<SetupCheck> {

@@ -6,6 +6,7 @@
 #include "runtimes/claude_history.hpp"
 #include "runtimes/cli_checks.hpp"
 #include "runtimes/cli_install.hpp"
+#include "runtimes/own_conversations.hpp"
 #include "runtimes/usage_meter.hpp"
 
 namespace runtimes {
@@ -15,6 +16,7 @@ struct Runtimes {
         : engine(engine),
           install(engine),
           agents(engine, antigravity.has_api_key),
+          conversations(engine),
           usage(engine, std::move(antigravity)) {}
 
     void add_commands(commands::Table& table) {
@@ -22,12 +24,14 @@ struct Runtimes {
         add_claude_history_commands(table, engine);
         install.add_commands(table);
         agents.add_commands(table);
+        conversations.add_commands(table);
         usage.add_commands(table);
     }
 
     engine::Engine& engine;
     CliInstall install;
     AgentSetup agents;
+    OwnConversations conversations;
     UsageMeter usage;
 };
 

@@ -56,8 +56,16 @@ def trust_folder(config, folder):
             write_private(path, json.dumps(known, separators=(",", ":"), sort_keys=True))
 
 
-def has_conversation(home, conversation):
-    return any(Path(home).glob(f"*/**/*{conversation}.jsonl"))
+def folder_of_conversation(home, conversation):
+    """In which the CLI goes on with it; none when it isn't there."""
+    for file in Path(home).glob(f"*/**/*{conversation}.jsonl"):
+        with open(file, encoding="utf-8", errors="replace") as lines:
+            for line in lines:
+                with suppress(ValueError, AttributeError):
+                    about = json.loads(line)
+                    if folder := about.get("cwd") or about.get("payload", {}).get("cwd"):
+                        return folder
+    return None
 
 
 def read_token():
@@ -71,20 +79,21 @@ def install(agent, options):
     token = read_token()
     home_key = {"codex": "CODEX_HOME", "claude": "CLAUDE_CONFIG_DIR"}[agent.kind]
     home = options.codex_home if agent.kind == "codex" else options.claude_config_dir
-    if options.resume and not has_conversation(home, options.resume):
+    folder = folder_of_conversation(home, options.resume) if options.resume else str(Path(home) / "work")
+    if not folder:
         say("this conversation is not among those of the agent")
         return 2
     settings = {
         "ALLOW_COLLABORATOR": "1" if options.allow_collaborator else "0",
         home_key: home,
         "CLI": options.codex if agent.kind == "codex" else options.claude,
-        "FOLDER": str(Path(home) / "work"),
+        "FOLDER": folder,
         "RESUME": options.resume or "",
     }
     if agent.kind == "codex":
         settings["SANDBOX"] = options.sandbox
     else:
-        trust_folder(home, settings["FOLDER"])
+        trust_folder(home, folder)
     set_up(agent, settings, token)
     return 0
 
