@@ -13,6 +13,7 @@ supervisor=("$data/workspace/state/backend-supervisor.pid" "$engine/sidecar-supe
 gateway=("$run/gateway.pid" "$engine/kestrel/src/remote-gateway-bridge.py")
 watcher=("$workspace/state/watch-tasks-stream.pid" "$engine/kestrel/src/task_watcher.py")
 signal_host=("$workspace/state/signal-host.pid" "$engine/kestrel/src/signal_host.py")
+instances=("$workspace/state/agent-instances.pid" "$engine/kestrel/src/agent_instances.py")
 # Else Codex copies itself into its settings folder, and leaves a server and an updater behind.
 codex_alone=(--disable daemon_auto_start --disable in_app_updates)
 for folder in "$run" "$data/workspace/state" "$workspace"/{state/cores,logs,tasks,results}; do
@@ -103,6 +104,11 @@ start_gateway() {
 start_watchers() { # of tasks, and of requests for chat rooms
     running "${watcher[@]}" >/dev/null || start_daemon watcher "$python" "${watcher[1]}"
     running "${signal_host[@]}" >/dev/null || start_daemon signal-host "$python" "${signal_host[1]}"
+}
+
+# The agents that live here beside the core.
+start_instances() {
+    running "${instances[@]}" >/dev/null || start_daemon agent-instances "$python" "${instances[1]}"
 }
 
 # The user's own tmux settings are not for the core. A server that hangs does not let go of the output of whoever asks it,

@@ -6,6 +6,7 @@
 #   restart-all      replaces the gateway, the watchers and the core, and ends all other sessions
 #   restart-gateway  replaces the gateway, which then reads its settings anew
 #   start-services   the gateway and the watchers, where there are none
+#   start-services   the gateway, the task watcher and the other agents, where there are none
 #   stop             ends everything that the launcher starts
 
 [[ $0 == */* ]] && here=${0%/*} || here=.
@@ -80,6 +81,11 @@ case ${1-} in
         take_launch_lock
         for program in sidecar-supervisor.mjs voice-agent.js "kestrel-ctl.sh start-services" "${gateway[1]##*/}" \
             "${watcher[1]##*/}" "${signal_host[1]##*/}"; do
+    start-services) start_watcher; start_instances; start_gateway ;;
+    stop)
+        take_launch_lock
+        for program in sidecar-supervisor.mjs "kestrel-ctl.sh start-services" "${gateway[1]##*/}" "${watcher[1]##*/}" \
+            "${instances[1]##*/}"; do
             end_programs "/$program"
         done
         end_hanging_tmux

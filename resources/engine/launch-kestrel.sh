@@ -1,6 +1,8 @@
 #!/bin/bash
 # Brings up what is not running yet: the gateway, the watchers, the supervisor and the core. It may be run as often
 # as one likes.
+# Brings up what is not running yet: the gateway, the task watcher, the other agents, the supervisor and the core. It may
+# be run as often as one likes.
 # With KESTREL_CORE_RESTART_ON_UPDATE=1 a running core is replaced, once nothing stands in the way of a new one.
 #
 # The core is a coding CLI in the tmux session "kestrel-core", with settings and a sign-in of its own.
@@ -22,6 +24,8 @@ flock -w 300 8 || refuse 12 "another launcher is at work"
 ready=ready
 trouble=$(start_gateway 2>&1) || ready="ready, but $trouble; the supervisor goes on trying"
 start_watchers
+start_watcher
+start_instances
 start_supervisor
 if [[ $replace == 1 ]]; then
     end_hanging_tmux

@@ -2,6 +2,8 @@
 // The agents on this computer beside the core, and the coding CLIs: what is installed, what they remember, how much of
 // a subscription is used. Any thread may use the services.
 
+#include "runtimes/acp_bridge.hpp"
+#include "runtimes/agent_instances.hpp"
 #include "runtimes/agent_setup.hpp"
 #include "runtimes/claude_history.hpp"
 #include "runtimes/cli_checks.hpp"
@@ -17,6 +19,7 @@ struct Runtimes {
           install(engine),
           agents(engine, antigravity.has_api_key),
           conversations(engine),
+          instances(engine),
           usage(engine, std::move(antigravity)) {}
 
     void add_commands(commands::Table& table) {
@@ -25,6 +28,8 @@ struct Runtimes {
         install.add_commands(table);
         agents.add_commands(table);
         conversations.add_commands(table);
+        add_acp_bridge_commands(table, engine);
+        instances.add_commands(table);
         usage.add_commands(table);
     }
 
@@ -32,6 +37,7 @@ struct Runtimes {
     CliInstall install;
     AgentSetup agents;
     OwnConversations conversations;
+    AgentInstances instances;
     UsageMeter usage;
 };
 

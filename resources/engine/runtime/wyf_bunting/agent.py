@@ -131,7 +131,8 @@ class Agent:
     def start(self):
         """Comes back when its CLI runs; else fails with the reason."""
         command = [sys.executable, "-m", "wyf_bunting.worker", self.kind, self.id]
-        unit = f"[Unit]\nDescription={self.server}\n\n[Service]\nExecStart={shlex.join(command)}\n"
+        unit = f"[Unit]\nDescription={self.server}\n\n[Service]\n"
+        unit += f"Environment={shlex.quote('PATH=' + os.environ['PATH'])}\nExecStart={shlex.join(command)}\n"
         write_private(self.unit, unit)
         write_private(self.log, "")
         with open(self.log, "a", encoding="utf-8") as log:

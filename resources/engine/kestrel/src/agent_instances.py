@@ -1,0 +1,166 @@
+"""Runs the agents that the program has written down in WORKSPACE/state/agent-instances.json, and follows that file. Each
+has a worker, which starts the agent's coding CLI and keeps it; they end with this service. How they are stands in
+state/agent-instance-status.json and, from the worker itself, in the status.json beside the agent's settings.
+
+After a start of the computer it also brings back the agents on this computer that live by themselves.
+"""
+
+import json
+import os
+import shlex
+import signal
+import subprocess
+import sys
+import time
+from contextlib import suppress
+from pathlib import Path
+
+sys.path.insert(0, str(Path(__file__).absolute().parents[1]))
+from src.kestrel_config import data_dir, read_json, resolve_workspace  # noqa: E402
+from src.service import become_the_only_one, tell, write_private  # noqa: E402
+
+DATA = data_dir()
+HEARTBEAT = 2
+# How the worker knows its CLI: the bridge to Claude Code, unless the settings name a command.
+BRIDGE = "claude-agent-acp"
+PLACES = [DATA / "engine/runtime/node/bin", Path.home() / ".npm-global/bin"]
+
+
+def read_settings(config):
+    lines = Path(config).read_text(encoding="utf-8").splitlines()
+    return dict(line.split("=", 1) for line in lines if "=" in line and not line.startswith("#"))
+
+
+def serve(config):
+    """The worker of one agent. It ends when the CLI does, with the reason."""
+    wheel = next((DATA / "engine/runtime/wheels").glob("*/wyf_bunting-*.whl"))
+    sys.path.append(str(wheel))
+    from wyf_bunting.adapters.antigravity.antigravity_connector import AcpClient
+
+    status_file = Path(config).with_name("status.json")
+    lock = become_the_only_one(status_file.with_name("worker.pid"))  # noqa: F841, held until the end
+    signal.signal(signal.SIGTERM, lambda *_: sys.exit())
+
+    def report(state, detail=None, agent=None, problem=None):
+        status = {"state": state, "detail": detail, "agent": agent, "updated_at": time.time(), "heartbeat_seconds": 10}
+        with suppress(OSError):
+            write_private(status_file, json.dumps({**status, "last_error": problem and {"message": problem}}))
+
+    report("starting")
+    try:
+        settings = read_settings(config)
+        command = settings.get("AGENT_CONNECT_ACP_COMMAND", BRIDGE)
+        os.environ["PATH"] = ":".join([*map(str, PLACES), os.environ["PATH"]])
+        os.environ["CLAUDE_CODE_EXECUTABLE"] = str(DATA / "cli/claude/bin/claude")
+        os.chdir(settings["AGENT_CONNECT_REPO"])
+        with AcpClient(command) as client:
+            name = ((client.shake_hands() or {}).get("agentInfo") or {}).get("name", command)
+            while client.process.poll() is None:
+                report("serving", "ready for its chat server", name)
+                with suppress(subprocess.TimeoutExpired):
+                    client.process.wait(10)
+            raise OSError(f"its program ended with code {client.process.returncode}")
+    except SystemExit:
+        report("stopped")
+        raise
+    except (OSError, ValueError, KeyError) as error:
+        report("error", problem=str(error))
+        tell(f"error: {error}")
+        sys.exit(1)
+
+
+class Worker:
+    """What this service knows of one agent."""
+
+    def __init__(self, workspace, entry):
+        self.entry = entry
+        self.log = workspace / "logs" / f"agent-{Path(entry['config']).parent.name}.log"
+        self.process, self.restarts, self.last_error, self.next_start = None, -1, None, 0
+
+    def follow(self):
+        if self.process and self.process.poll() is not None:
+            with suppress(OSError, IndexError):
+                self.last_error = self.log.read_text(errors="replace").splitlines()[-1].removeprefix("error: ")
+            self.process = None
+            self.next_start = time.monotonic() + min(2 ** max(self.restarts, 1), 300)
+        if self.process or time.monotonic() < self.next_start:
+            return
+        self.restarts += 1
+        command = ["setpriv", "--pdeathsig", "TERM", sys.executable, __file__, "serve", self.entry["config"]]
+        with open(os.open(self.log, os.O_WRONLY | os.O_CREAT | os.O_TRUNC, 0o600), "w") as log:
+            self.process = subprocess.Popen(command, stdin=subprocess.DEVNULL, stdout=log, stderr=log)
+
+    def end(self):
+        if not self.process:
+            return
+        self.process.terminate()
+        try:
+            self.process.wait(5)
+        except subprocess.TimeoutExpired:
+            self.process.kill()
+            self.process.wait()
+
+    def row(self):
+        state = "running" if self.process else "waiting"
+        about = {"restarts": max(self.restarts, 0), "lastError": self.last_error, "log": str(self.log)}
+        return {"id": self.entry["id"], "state": state, **about}
+
+
+def wanted_agents(workspace):
+    """None while the file cannot be read: then all stays as it is."""
+    try:
+        entries = (read_json(workspace / "state/agent-instances.json") or {}).get("instances", [])
+        return {entry["id"]: entry for entry in entries if entry.get("desired", "running") == "running" and entry["config"]}
+    except (OSError, ValueError, KeyError, AttributeError, TypeError):
+        return None
+
+
+def bring_back_agents():
+    """Those whose worker runs already end at once."""
+    for unit in (Path.home() / ".config/wyf-bunting/windows-units").glob("*.service"):
+        with suppress(OSError, ValueError):
+            lines = dict(line.split("=", 1) for line in unit.read_text().splitlines() if "=" in line)
+            path = shlex.split(lines["Environment"])[0].removeprefix("PATH=")
+            command = shlex.split(lines["ExecStart"])
+            if Path(command[0]).is_relative_to(DATA / "bunting"):
+                null = subprocess.DEVNULL
+                environment = {**os.environ, "PATH": path}
+                subprocess.Popen(
+                    command, stdin=null, stdout=null, stderr=null, env=environment, cwd="/", start_new_session=True
+                )
+
+
+def main():
+    workspace = resolve_workspace()
+    lock = become_the_only_one(workspace / "state/agent-instances.pid")  # noqa: F841, held until the end
+    signal.signal(signal.SIGTERM, lambda *_: sys.exit())
+    bring_back_agents()
+    workers = {}
+    try:
+        while True:
+            wanted = wanted_agents(workspace)
+            if wanted is not None:
+                for name, worker in list(workers.items()):
+                    entry = wanted.get(name)
+                    if entry is None or any(entry.get(key) != worker.entry.get(key) for key in ("config", "revision")):
+                        worker.end()
+                        del workers[name]
+                for name, entry in wanted.items():
+                    workers.setdefault(name, Worker(workspace, entry))
+            for worker in workers.values():
+                with suppress(OSError):
+                    worker.follow()
+            rows = [worker.row() for worker in workers.values()]
+            status = {"updated_at": time.time(), "heartbeat_seconds": HEARTBEAT, "instances": rows}
+            with suppress(OSError):
+                write_private(workspace / "state/agent-instance-status.json", json.dumps(status))
+            time.sleep(HEARTBEAT)
+    finally:
+        for worker in workers.values():
+            worker.end()
+
+
+if sys.argv[1:2] == ["serve"]:
+    serve(sys.argv[2])
+else:
+    main()
