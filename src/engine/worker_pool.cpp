@@ -138,7 +138,32 @@ std::filesystem::path worker_dir_path(const std::filesystem::path& base, const s
     return base.native() + "-workers/" + worker;
 }
 
+common::Result<Json> worker_terminal_sessions(Engine& engine, std::stop_token stop) {
+    const Question question{.script = "engine/kestrel/skills/worker-pool/scripts/pool_sessions.py"};
+    std::error_code error;
+    if (!std::filesystem::exists(engine.layout.data_dir() / question.script, error))
+        return Json(Json::Object{{"sessions", Json::Array()}, {"reason", "worker-pool skill not installed"}});
+    const auto workspace = engine.workspace.resolve_workspace_cached();
+    if (!workspace) return fail("could not resolve the core workspace");
+    const auto output = engine.scripts.run({.script = question.script,
+                                            .arguments = {"list", "--workspace", *workspace},
+                                            .limit = std::chrono::seconds(10),
+                                            .environment = engine.scripts.engine_environment(stop),
+                                            .folder = engine.layout.checkout()},
+                                           stop);
+    if (!output && output.error().kind == common::ErrorKind::timed_out) return fail("pool_sessions timed out");
+    if (!output) return fail("spawn pool_sessions: " + output.error().text);
+    if (!output->exit.success())
+        return fail(fmt::format("pool_sessions exited exit code: {}: {}", output->exit.code.value_or(-1),
+                                common::trim(common::to_utf8(output->error))));
+    auto sessions = common::parse_json(output->out);
+    if (!sessions) return fail("pool_sessions emitted unparseable JSON: " + sessions.error().text);
+    return sessions;
+}
+
 void add_worker_commands(commands::Table& table, Engine& engine) {
+    table.add("worker_terminal_sessions", {},
+              [&engine](std::stop_token stop) { return worker_terminal_sessions(engine, std::move(stop)); });
     table.add("worker_restart", {"workerId"}, [&engine](const std::string& worker, std::stop_token stop) {
         return restart_pool_worker(engine, worker, std::move(stop));
     });

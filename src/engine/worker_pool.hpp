@@ -19,6 +19,8 @@ common::Result<common::Json> restart_pool_worker(Engine& engine, const std::stri
 // All of them rest while the program is away. False when this engine has none; the log says how it went.
 common::Result<bool> suspend_workers(Engine& engine, const std::string& reason, std::stop_token stop);  // 3 s at most
 common::Result<bool> resume_workers(Engine& engine, std::stop_token stop);                              // 5 min
+// Which workers have a terminal, as the engine tells it.
+common::Result<common::Json> worker_terminal_sessions(Engine& engine, std::stop_token stop);
 
 // What a script of the worker pool has printed. None when it ended with another code than 0.
 common::Result<std::optional<std::string>> run_worker_pool_script(Engine& engine, const std::string& name,

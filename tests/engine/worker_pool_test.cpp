@@ -29,5 +29,21 @@ TEST_F(EngineTest, RestartsAWorkerWhereTheEngineCan) {
     }
 }
 
+TEST_F(EngineTest, ListsTheTerminalsOfWorkers) {
+    add_worker_commands(table, engine);
+    write_checkout(layout.checkout(), "echo '" + folder.path().native() + "'\n");
+    const auto list = [&] { return call(table, "worker_terminal_sessions"); };
+    EXPECT_EQ(list(), R"({"reason":"worker-pool skill not installed","sessions":[]})");
+    const std::pair<std::string, std::string> cases[] = {
+        {"print(json.dumps(sys.argv[1:]))", R"(["list","--workspace",")" + folder.path().native() + "\"]"},
+        {"print('[]'); sys.exit(' no pool ')", "!pool_sessions exited exit code: 1: no pool"},
+    };
+    for (const auto& [script, answer] : cases) {
+        write(layout.engine_dir() / "kestrel/skills/worker-pool/scripts/pool_sessions.py",
+              "import json, sys\n" + script);
+        EXPECT_EQ(list(), answer);
+    }
+}
+
 }  // namespace
 }  // namespace engine
