@@ -25,6 +25,12 @@ control stop
 rm -r "$data/run/gateway.pid"
 check "the launcher starts the core and leaves no pipe open" gives 0 "the core was started with Claude Code" launch
 check "the engine is online" becomes is availability online
+mkdir -p "$data/channels/wayfarer"
+echo 'WYF_REMOTE_TOKEN="https://chat.example|t"' >"$data/channels/wayfarer/.env"
+echo '{"lane_agent_primary":"@a:b"}' >"$data/channels/wayfarer/connect-state.json"
+check "it says whom it stands for" \
+    grep '{"stand_id": "@a:b"}.*"status": "active".*"chat.example"' <("$engine/kestrel/bin/kestrel" stand --json)
+rm -r "$data/channels"
 check "the gateway is connected" becomes is gateway_state connected
 check "the core carries the build that it was started from" cmp "$engine/build-id.txt" "$data/run/core-build-id"
 check "the gateway can be told by its Python" pgrep -f "$engine/runtime/python"
