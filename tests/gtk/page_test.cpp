@@ -794,10 +794,20 @@ TEST_F(OwnPage, SetsUpAgentsOnThisComputer) {
     press("Replace Claude Code");
     EXPECT_EQ(answer("bunting_local_preflight", check(nullptr, nullptr, "claude"))["replaceOther"], Json(true));
     words_with("Its token");
+    press("Choose one");
+    const auto conversation = [](const char* id, const char* line, bool in_use) {
+        return Json::Object{{"id", id}, {"lastLine", line}, {"folder", "~/x"}, {"inUse", in_use}};
+    };
+    answer("bunting_local_sessions", Json::Array{conversation("1", "hello", true), conversation("2", "bye", false)});
+    words_with("in use, so end it there first");
+    press("Go on with it");
+    EXPECT_EQ(answer("bunting_local_take_session")["sessionId"], Json("2"));
+    words_with("It goes on with your conversation\nbye");
     type("Its token", "t0ken");
     asked = answer("bunting_local_install", result(false, "rolledBack", {"there was one", "error: no room"}));
     EXPECT_EQ(asked["reservation"], Json("0123"));
     EXPECT_EQ(asked["token"], Json("t0ken"));
+    EXPECT_EQ(asked["resumeSession"], Json("2"));
     words_with("@a:b could not be set up on Codex.\nIt is back on Claude Code.\nno room");
 
     // Who leaves gives the reservation back, or nobody could set anything up for a while.
@@ -806,6 +816,39 @@ TEST_F(OwnPage, SetsUpAgentsOnThisComputer) {
     words_with("Its token");
     emit("key", Json::Object{{"key", "Escape"}});
     EXPECT_EQ(answer("bunting_local_release")["reservation"], Json("0123"));
+}
+
+TEST_F(OwnPage, LooksAfterTheAgentsThatTheEngineRuns) {
+    answers_["agent_instance_bridge_check"] = Json::Object{{"present", true}};
+    answers_["agent_instance_list"] = Json::Array{};
+    open_page("/#/other-agents");
+    words_with("Run by your agent's engine");
+    const std::pair<const char*, const char*> questions[] = {{"New agent", "Ann"},
+                                                             {"Its name on its chat server", "@ann:x"},
+                                                             {"Where that server's API is", "https://x/api"},
+                                                             {"Its token", "t0ken"}};
+    for (const auto& [question, text] : questions) {
+        words_with(question);
+        type(question, text);
+    }
+    answers_["agent_instance_list"] = Json::Array{Json::Object{{"id", "ann"},
+                                                               {"name", "Ann"},
+                                                               {"desired", "running"},
+                                                               {"supervised", true},
+                                                               {"workerState", "error"},
+                                                               {"workerError", "no room"},
+                                                               {"log", "/x"}}};
+    const Json request = answer("agent_instance_create", Json::Object{{"id", "ann"}})["request"];
+    EXPECT_EQ(request["name"], Json("Ann"));
+    EXPECT_EQ(request["apiBase"], Json("https://x/api"));
+    EXPECT_EQ(request["token"], Json("t0ken"));
+    words_with("Does not run: no room");
+    press("New token");
+    words_with("New token for Ann");
+    type("New token for Ann", "n3w");
+    EXPECT_EQ(answer("agent_instance_rotate_token")["token"], Json("n3w"));
+    press("Stop");
+    EXPECT_EQ(answer("agent_instance_set_desired")["desired"], Json("stopped"));
 }
 
 TEST_F(OwnPage, LeadsThroughAnUpdate) {

@@ -20,6 +20,7 @@ export const asks = {
   offer: () => wyf.invoke("core_connect_offer"),
   lanes: () => wyf.invoke("sign_in_lanes"),
   keys: readKeys,
+  stand: () => wyf.invoke("agent_stand_view"),
 };
 
 export const events = { "reenroll-state": () => {}, "core-connect-offer": () => {} };
@@ -138,12 +139,13 @@ const showKey = (channel, key, name, isSet) =>
     wyf.invoke("write_channel_env", { channel, entries: { [key]: value } }).then(() => {}),
   );
 
-export const show = ({ reenrolment, offer, lanes, keys }) => [
+export const show = ({ reenrolment, offer, lanes, keys, stand }) => [
   group(
     "Where your agent can be reached",
     reenrolment.value?.status === "pending" && showReenrolment(reenrolment.value),
     offer.value ? showOffer(offer.value) : joined && note(joined),
     when(lanes, showServers),
+    stand.value?.stand_id && note(`People there know it as ${stand.value.stand_id}.`),
     field("Chat server", { text: "You confirm it in your browser.", hint: "chat.example.org", does: "Add" }, add),
     field("Connect code", { text: "Where the server gave you one.", secret: true, does: "Connect" }, connect),
   ),

@@ -7,6 +7,7 @@ import { startSignIn } from "../sign_in.js";
 // The agent that is being set up: its `id` and `runtime`, what the program has found in the way, or the `reservation`.
 let plan;
 let runtime = "codex"; // on which the next one is to live
+// Its `conversation` is the one of the person's own with which it goes on; `conversations` are those to choose from.
 let isChanging = false; // then a question would hold up the change, and a change is refused while one is answered
 let looking;
 let seen; // the agent whose terminal is open
@@ -75,11 +76,12 @@ function describeFailure({ lines, rolledBack, previousRemoved, previousKept, ins
 }
 
 async function setUp(token) {
-  const { id, reservation, ...about } = plan;
+  const { id, reservation, conversation, ...about } = plan;
+  const resumeSession = conversation?.id;
   localStorage.removeItem(kept); // it is spent
   let result;
   try {
-    result = await change(() => wyf.invoke("bunting_local_install", { reservation, token }));
+    result = await change(() => wyf.invoke("bunting_local_install", { reservation, token, resumeSession }));
   } finally {
     plan = undefined;
   }
@@ -155,6 +157,38 @@ const remedies = {
 
 const cancel = button("Cancel", leave);
 
+async function findConversations() {
+  plan.conversations = await wyf.invoke("bunting_local_sessions", { runtime: plan.runtime, ask: { limit: 10 } });
+  if (!plan.conversations.length) return `You have none with ${names[plan.runtime]} on this computer.`;
+}
+
+async function goOnWith(conversation) {
+  const { id: agentId, runtime } = plan;
+  await wyf.invoke("bunting_local_take_session", { runtime, agentId, sessionId: conversation.id, allowCopy: true });
+  Object.assign(plan, { conversation, conversations: undefined });
+}
+
+const showConversation = (conversation) =>
+  row(conversation.lastLine, {
+    key: conversation.id,
+    text:
+      conversation.folder + (conversation.inUse ? " · in use, so end it there first. That takes up to a minute." : ""),
+    actions: conversation.inUse ? [] : [button("Go on with it", () => goOnWith(conversation))],
+  });
+
+function showConversations() {
+  if (plan.runtime === "antigravity") return [];
+  if (plan.conversation) return [row("It goes on with your conversation", { text: plan.conversation.lastLine })];
+  return plan.conversations?.length
+    ? plan.conversations.map(showConversation)
+    : [
+        row("It begins a new conversation", {
+          text: "It can also go on with a copy of one of yours.",
+          actions: [button("Choose one", findConversations)],
+        }),
+      ];
+}
+
 function showPlan() {
   const title = `${plan.id} on ${names[plan.runtime]}`;
   if (plan.ok)
@@ -163,6 +197,7 @@ function showPlan() {
         text: plan.served === plan.runtime ? "It is there already. You can set it up anew." : "Everything is ready.",
         actions: [cancel],
       }),
+      ...showConversations(),
       field(
         "Its token",
         { text: "From the chat server on which you made the agent.", secret: true, does: "Set up" },
