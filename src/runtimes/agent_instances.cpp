@@ -10,6 +10,7 @@
 #include "platform/documents.hpp"
 #include "runtimes/acp_bridge.hpp"
 #include "runtimes/local_agents.hpp"
+#include "state/homeserver_base.hpp"
 
 namespace runtimes {
 namespace {
@@ -68,24 +69,6 @@ std::string free_id(const Json::Array& instances, const std::string& base) {
         id = base.substr(0, longest - suffix.size()) + suffix;
     }
     return id;
-}
-
-Result<Path> resolve_working_dir(const Path& home, std::string_view requested, const std::string& leaf) {
-    const std::string_view text = common::trim(requested);
-    if (text.empty()) return home / "agents" / leaf;
-    if (text == "~") return home;
-    if (text.starts_with("~/")) return home / text.substr(2);
-    if (!Path(text).is_absolute())
-        return fail(fmt::format("the working directory must be an absolute path (got {})", text));
-    return Path(text);
-}
-
-// Values stand there as they are, and their reader takes quotes away.
-Result<> validate_config_env_value(std::string_view label, std::string_view value) {
-    if (value.find_first_of("\r\n") != value.npos) return fail(fmt::format("{} may not contain a line break", label));
-    if (value.size() >= 2 && value.front() == value.back() && "'\""sv.contains(value.front()))
-        return fail(fmt::format("{} may not be wrapped in matching quotes — agent-connect would strip them", label));
-    return {};
 }
 
 Result<std::string> checked_token(const Secret& token) {
@@ -203,10 +186,11 @@ AgentInstance describe(const Json& entry, const SupervisorStatus& supervisor, co
     return instance;
 }
 
-std::string relay_url(const state::Addresses& addresses, std::string_view api_base) {
+std::string relay_url(const engine::Engine& engine, std::string_view api_base) {
     std::string_view base = common::trim(api_base);
     while (base.ends_with('/')) base.remove_suffix(1);
-    return (base.empty() ? "https://chat." + addresses.product_domains.front() : std::string(base)) + "/relay";
+    const std::string& domain = engine.addresses.product_domains.front();
+    return (base.empty() ? state::chat_base_url(engine.host.folders, domain) : std::string(base)) + "/relay";
 }
 
 struct AgentInstanceDefaults {
@@ -226,6 +210,24 @@ struct AgentInstanceDefaults {
 
 }  // namespace
 
+Result<Path> resolve_working_dir(const Path& home, std::string_view requested, const std::string& leaf) {
+    const std::string_view text = common::trim(requested);
+    if (text.empty()) return home / "agents" / leaf;
+    if (text == "~") return home;
+    if (text.starts_with("~/")) return home / text.substr(2);
+    if (!Path(text).is_absolute())
+        return fail(fmt::format("the working directory must be an absolute path (got {})", text));
+    return Path(text);
+}
+
+// Values stand there as they are, and their reader takes quotes away.
+Result<> validate_config_env_value(std::string_view label, std::string_view value) {
+    if (value.find_first_of("\r\n") != value.npos) return fail(fmt::format("{} may not contain a line break", label));
+    if (value.size() >= 2 && value.front() == value.back() && "'\""sv.contains(value.front()))
+        return fail(fmt::format("{} may not be wrapped in matching quotes — agent-connect would strip them", label));
+    return {};
+}
+
 Result<Path> AgentInstances::find_workspace() {
     if (const auto workspace = engine_.workspace.resolve_workspace_cached()) return *workspace;
     return fail("could not resolve the engine workspace — is the engine running?");
@@ -233,18 +235,37 @@ Result<Path> AgentInstances::find_workspace() {
 
 Result<CreatedAgentInstance> AgentInstances::create(const NewAgentInstance& request) {
     TRY(const Path workspace, find_workspace());
+    return write(lock(), workspace,
+                 {.relay_url = relay_url(engine_, request.api_base),
+                  .name = request.name,
+                  .working_dir = request.working_dir,
+                  .agent_id = request.agent_id,
+                  .token = Secret(request.token)});
+}
+
+Result<std::optional<AgentInstances::Known>> AgentInstances::find_agent(const Path& workspace,
+                                                                        const std::string& agent_id) {
+    TRY(Json::Object registry, load_registry(workspace));
+    for (const Json& instance : instances_of(registry))
+        if (instance["agentId"] == Json(agent_id))
+            return Known{instance["id"].text_or(""), instance["kind"].text_or("")};
+    return std::nullopt;
+}
+
+Result<CreatedAgentInstance> AgentInstances::write(const Guard&, const Path& workspace, const AgentInstanceSpec& spec) {
     const Path home = engine_.host.environment.get_or("HOME", "/");
-    const std::string name(common::trim(request.name)), relay = relay_url(engine_.addresses, request.api_base);
+    const std::string name(common::trim(spec.name)), command = spec.acp_command.value_or("claude");
     if (name.empty()) return fail("give the agent a name");
-    std::scoped_lock lock(registry_);
     TRY(Json::Object registry, load_registry(workspace));
     const std::string id = free_id(instances_of(registry), slugify_agent_id(name));
     const Path folder = instance_folder(workspace, id), config = folder / "config.env";
-    TRY(const Path working_dir, resolve_working_dir(home, request.working_dir, id));
-    TRY(const std::string token, checked_token(Secret(request.token)));
+    TRY(const Path working_dir, resolve_working_dir(home, spec.working_dir, id));
+    CHECK(validate_config_env_value("the ACP command", command));
+    if (common::trim(command).empty()) return fail("the ACP command is empty");
+    TRY(const std::string token, checked_token(spec.token));
     CHECK(validate_config_env_value("the working directory", working_dir.native()));
     CHECK(validate_config_env_value("the workspace", (folder / "workspace").native()));
-    CHECK(validate_config_env_value("the relay URL", relay));
+    CHECK(validate_config_env_value("the relay URL", spec.relay_url));
     CHECK(make_folder(folder, true));
     CHECK(make_folder(folder / "workspace", false));
     CHECK(make_folder(working_dir, false));
@@ -253,24 +274,28 @@ Result<CreatedAgentInstance> AgentInstances::create(const NewAgentInstance& requ
         "# Written by Tessel for a Managed Local Agent. Mode 0600: it holds\n"
         "# this agent's bearer token. Same format as a manual install's\n"
         "# ~/.agent-connect/config.env — see agent-connect's README.\n"
-        "{}{}\nAGENT_CONNECT_ADAPTER=acp\nAGENT_CONNECT_ACP_AGENT=claude\nAGENT_CONNECT_REPO={}\n"
+        "{}{}\nAGENT_CONNECT_ADAPTER=acp\nAGENT_CONNECT_ACP_{}={}\nAGENT_CONNECT_REPO={}\n"
         "AGENT_CONNECT_WORKSPACE={}\nREMOTE_TASK_URL={}\n",
-        token_key, token, working_dir.native(), (folder / "workspace").native(), relay);
+        token_key, token, spec.acp_command ? "COMMAND" : "AGENT", command, working_dir.native(),
+        (folder / "workspace").native(), spec.relay_url);
     if (const auto written = platform::write_file_atomic(config, text); !written)
         return failure_with("write", config, written.error().text);
-    instances_of(registry).push_back(Json::Object{{"agentId", request.agent_id},
-                                                  {"config", config.native()},
-                                                  {"desired", "running"},
-                                                  {"id", id},
-                                                  {"name", name}});
+    Json::Object entry{
+        {"agentId", spec.agent_id}, {"config", config.native()}, {"desired", "running"}, {"id", id}, {"name", name}};
+    if (spec.kind) entry.set("kind", *spec.kind);
+    instances_of(registry).push_back(std::move(entry));
     CHECK(save_registry(workspace, std::move(registry)));
     return CreatedAgentInstance{id, name, config, folder, folder / "workspace", working_dir};
 }
 
 Result<> AgentInstances::rotate_token(const std::string& id, const Secret& token) {
     TRY(const Path workspace, find_workspace());
+    return replace_token(lock(), workspace, id, token);
+}
+
+Result<> AgentInstances::replace_token(const Guard&, const Path& workspace, const std::string& id,
+                                       const Secret& token) {
     TRY(const std::string text, checked_token(token));
-    std::scoped_lock lock(registry_);
     TRY(Json::Object registry, load_registry(workspace));
     const auto entry = find_instance(instances_of(registry), id);
     if (entry == instances_of(registry).end()) return fail(id + " is not a registered agent on this Mac");

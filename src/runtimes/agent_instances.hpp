@@ -3,6 +3,7 @@
 // writes down which there are and whether they are wanted, in WORKSPACE/state/agent-instances.json; the engine follows
 // that file, and tells how they are. Any thread may call.
 
+#include <filesystem>
 #include <mutex>
 #include <optional>
 #include <stop_token>
@@ -32,6 +33,17 @@ struct NewAgentInstance {
                                common::required("token", &NewAgentInstance::token),
                                common::required("apiBase", &NewAgentInstance::api_base));
     }
+};
+
+// What an instance is made of.
+struct AgentInstanceSpec {
+    std::string relay_url;
+    std::optional<std::string> acp_command = {};  // Claude Code's without it
+    std::string name;
+    std::string working_dir = {};  // as in NewAgentInstance
+    std::string agent_id;
+    common::Secret token;
+    std::optional<std::string> kind = {};
 };
 
 struct CreatedAgentInstance {
@@ -94,6 +106,13 @@ struct RemovedAgentInstance {
     }
 };
 
+// Where an agent works: an absolute path, one below the home folder that begins with "~", or for an empty text a folder
+// of that name below ~/agents.
+common::Result<std::filesystem::path> resolve_working_dir(const std::filesystem::path& home, std::string_view requested,
+                                                          const std::string& leaf);
+// Fails for what cannot stand in an agent's settings.
+common::Result<> validate_config_env_value(std::string_view label, std::string_view value);
+
 class AgentInstances {
 public:
     explicit AgentInstances(engine::Engine& engine) : engine_(engine) {}
@@ -107,6 +126,21 @@ public:
     common::Result<> reveal_log(const std::string& id);
 
     void add_commands(commands::Table& table);
+
+    // For those who must look before they write: nobody else writes as long as the guard is held.
+    using Guard = std::unique_lock<std::mutex>;
+    Guard lock() { return Guard(registry_); }
+    struct Known {
+        std::string id;
+        std::string kind;
+        bool operator==(const Known&) const = default;
+    };
+    common::Result<std::optional<Known>> find_agent(const std::filesystem::path& workspace,
+                                                    const std::string& agent_id);
+    common::Result<CreatedAgentInstance> write(const Guard&, const std::filesystem::path& workspace,
+                                               const AgentInstanceSpec& spec);
+    common::Result<> replace_token(const Guard&, const std::filesystem::path& workspace, const std::string& id,
+                                   const common::Secret& token);
 
 private:
     common::Result<std::filesystem::path> find_workspace();
