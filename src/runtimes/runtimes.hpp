@@ -8,18 +8,20 @@
 #include "runtimes/claude_history.hpp"
 #include "runtimes/cli_checks.hpp"
 #include "runtimes/cli_install.hpp"
+#include "runtimes/openclaw.hpp"
 #include "runtimes/own_conversations.hpp"
 #include "runtimes/usage_meter.hpp"
 
 namespace runtimes {
 
 struct Runtimes {
-    Runtimes(engine::Engine& engine, UsageMeter::Antigravity antigravity)
+    Runtimes(engine::Engine& engine, UsageMeter::Antigravity antigravity, std::string version)
         : engine(engine),
           install(engine),
           agents(engine, antigravity.has_api_key),
           conversations(engine),
           instances(engine),
+          openclaw(engine, instances, std::move(version)),
           usage(engine, std::move(antigravity)) {}
 
     void add_commands(commands::Table& table) {
@@ -30,6 +32,7 @@ struct Runtimes {
         conversations.add_commands(table);
         add_acp_bridge_commands(table, engine);
         instances.add_commands(table);
+        openclaw.add_commands(table);
         usage.add_commands(table);
     }
 
@@ -38,6 +41,7 @@ struct Runtimes {
     AgentSetup agents;
     OwnConversations conversations;
     AgentInstances instances;
+    OpenClaw openclaw;
     UsageMeter usage;
 };
 

@@ -851,6 +851,25 @@ TEST_F(OwnPage, LooksAfterTheAgentsThatTheEngineRuns) {
     EXPECT_EQ(answer("agent_instance_set_desired")["desired"], Json("stopped"));
 }
 
+TEST_F(OwnPage, SaysWhetherTheCodeForOpenClawIsSpent) {
+    answers_["openclaw_local_preflight"] =
+        Json::Object{{"ok", true}, {"reservation", "0123"}, {"apiBase", "https://x/api"}};
+    open_page("/#/other-agents");
+    words_with("Connect your OpenClaw");
+    type("Connect your OpenClaw", "@a:b");
+    words_with("Its code");
+    for (const bool is_spent : {false, true}) {
+        type("Its code", "acp.1");
+        const Json::Object result{{"status", "failed"},
+                                  {"reason", is_spent ? "write_failed" : "unreachable"},
+                                  {"codeSpent", is_spent},
+                                  {"retrySameCode", !is_spent}};
+        EXPECT_EQ(answer("openclaw_local_install", result)["request"]["apiBase"], Json("https://x/api"));
+        words_with(is_spent ? "The code is used up" : "You can use the same code again.");
+    }
+    EXPECT_EQ(calls_["openclaw_local_preflight"], 3) << "each is good for one attempt";
+}
+
 TEST_F(OwnPage, LeadsThroughAnUpdate) {
     const auto update = [&](const char* status, const char* name, Json value) {
         answers_["app_update_current_state"] =
