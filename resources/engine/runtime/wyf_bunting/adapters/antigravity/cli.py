@@ -38,6 +38,7 @@ def install(agent, options):
 def add_install_options(parser, _):
     parser.add_argument("--acp-command", required=True)
     parser.add_argument("--allow-owner-shell-web", action="store_true")
+    parser.add_argument("--mcp-proxy-command", help="for conversations, which this program does not hold")
 
 
 def verify(agent, options):
