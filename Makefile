@@ -45,6 +45,7 @@ test-sanitizers:
 
 benchmarks := redaction http ui_server engine_copy window terminal diagnostics preflight screens lanes claude_history \
 	room_apps voice
+benchmarks := redaction http ui_server engine_copy window terminal diagnostics screens lanes claude_history own_conversations
 bench: SHELL := /bin/bash -o pipefail
 bench:
 	@tools/install_dependencies.sh test

@@ -144,7 +144,8 @@ void read_last_lines(const platform::Descriptor& file, size_t size, const Take& 
         std::string text = read_at(file, place, count);
         size_t end = text.size();
         for (size_t line; end > 0 && (line = text.rfind('\n', end - 1)) != text.npos; end = line) {
-            if (take(text.substr(line + 1, end - line - 1) + rest)) return;
+            rest.insert(0, text, line + 1, end - line - 1);
+            if (!rest.empty() && take(rest)) return;
             rest.clear();
         }
         text.resize(end);
