@@ -816,6 +816,14 @@ TEST_F(OwnPage, SetsUpAgentsOnThisComputer) {
     words_with("Its token");
     emit("key", Json::Object{{"key", "Escape"}});
     EXPECT_EQ(answer("bunting_local_release")["reservation"], Json("0123"));
+
+    // It is on Claude Code still, which has a limit.
+    answers_["read_usage_snapshot"] = Json::Object{{"providers", Json::Array{}}};
+    answers_["agent_usage"] = Json::Object{
+        {"status", "ok"}, {"windows", Json::Array{Json::Object{{"kind", "session_5h"}, {"used_pct", 42}}}}};
+    press("Settings");
+    press("Usage");
+    words_with("@a:b\n\n5 hours\n42 %");
 }
 
 TEST_F(OwnPage, LooksAfterTheAgentsThatTheEngineRuns) {

@@ -1,6 +1,7 @@
 import { describeTime, names } from "../agent_state.js";
 import { bar, button, group, note, row, when } from "../elements.js";
 import { install } from "../install.js";
+import { known } from "../local_agents.js";
 import { askAccount, signIn } from "../sign_in.js";
 
 let usage; // the latest that is known
@@ -18,7 +19,19 @@ const recall = () => wyf.invoke("read_usage_snapshot").then((told) => keep(told)
 
 const isInstalled = async (runtime) => (await wyf.invoke("claude_install_check", { runtime })).installed;
 
+// What the other agents on this computer have used, and when that was asked.
+let others = { told: [], time: 0 };
+
+async function lookAtOthers() {
+  if (Date.now() - others.time < 300_000) return others;
+  const ask = ([id, runtime]) =>
+    wyf.invoke("agent_usage", { agentId: id, runtime }).then((usage) => ({ id, ...usage }));
+  const told = await Promise.all(Object.entries(known).map(ask));
+  return (others = { told, time: Date.now() });
+}
+
 export const asks = {
+  others: lookAtOthers,
   async usage() {
     asked ??= look();
     return usage ?? Promise.race([recall(), asked]);
@@ -92,11 +105,22 @@ const showProvider = (told, fetched, facts) =>
     told.status === "not_logged_in" ? showSignedOut(told.provider, facts) : note(describeAge(told, fetched)),
   );
 
+const showOther = (told) =>
+  group(
+    told.id,
+    told.windows.map(showWindow),
+    note(
+      told.status === "not_logged_in"
+        ? "Signed out. Set it up again under “Other agents”."
+        : describeAge(told, new Date(others.time).toISOString()),
+    ),
+  );
+
 const lookNow = row("Tessel asks every five minutes", {
   actions: [button("Ask now", () => look().then(() => {}))],
 });
 
-export const show = ({ usage, ...facts }) =>
+export const show = ({ usage, others: other, ...facts }) => [
   usage.value
     ? [
         usage.value.providers.map((told) => showProvider(told, usage.value.fetched_at, facts)),
@@ -105,4 +129,6 @@ export const show = ({ usage, ...facts }) =>
     : group(
         "Your agent",
         when(usage, () => []),
-      );
+      ),
+  other.value?.told.map(showOther),
+];
