@@ -7,6 +7,7 @@
 #   restart-gateway  replaces the gateway, which then reads its settings anew
 #   start-services   the gateway and the watchers, where there are none
 #   start-services   the gateway, the task watcher and the other agents, where there are none
+#   stop-agents      ends the agents on this computer that live by themselves, until the next start
 #   stop             ends everything that the launcher starts
 
 [[ $0 == */* ]] && here=${0%/*} || here=.
@@ -82,6 +83,7 @@ case ${1-} in
         for program in sidecar-supervisor.mjs voice-agent.js "kestrel-ctl.sh start-services" "${gateway[1]##*/}" \
             "${watcher[1]##*/}" "${signal_host[1]##*/}"; do
     start-services) start_watcher; start_instances; start_gateway ;;
+    stop-agents) "$python" "${instances[1]}" stop-agents ;;
     stop)
         take_launch_lock
         for program in sidecar-supervisor.mjs "kestrel-ctl.sh start-services" "${gateway[1]##*/}" "${watcher[1]##*/}" \

@@ -100,10 +100,14 @@ async function endAfterLogout() {
     if (state?.trim() !== "closing") return;
     console.log("the user has logged out; the engine ends");
     const script = join(dirname(process.argv[1]), "kestrel-ctl.sh");
+    const control = (verb) => {
+        const run = spawn(process.env.KESTREL_BASH || "bash", [script, verb], { detached: true, stdio: "ignore" });
+        return new Promise((resolve) => run.on("exit", resolve).on("error", resolve));
+    };
+    await control("stop-agents");
     // It ends us, too, unless somebody is just starting the core.
     for (;;) {
-        const stopping = spawn(process.env.KESTREL_BASH || "bash", [script, "stop"], { detached: true, stdio: "ignore" });
-        await new Promise((resolve) => stopping.on("exit", resolve).on("error", resolve));
+        await control("stop");
         await sleep(1000);
     }
 }

@@ -115,19 +115,32 @@ def wanted_agents(workspace):
         return None
 
 
-def bring_back_agents():
-    """Those whose worker runs already end at once."""
+def workers_of_others():
+    """The commands of the agents on this computer that live by themselves, and what each needs to run."""
     for unit in (Path.home() / ".config/wyf-bunting/windows-units").glob("*.service"):
-        with suppress(OSError, ValueError):
+        with suppress(OSError, ValueError, KeyError, IndexError):
             lines = dict(line.split("=", 1) for line in unit.read_text().splitlines() if "=" in line)
             path = shlex.split(lines["Environment"])[0].removeprefix("PATH=")
             command = shlex.split(lines["ExecStart"])
             if Path(command[0]).is_relative_to(DATA / "bunting"):
                 null = subprocess.DEVNULL
-                environment = {**os.environ, "PATH": path}
-                subprocess.Popen(
-                    command, stdin=null, stdout=null, stderr=null, env=environment, cwd="/", start_new_session=True
-                )
+                needs = {"env": {**os.environ, "PATH": path}, "stdin": null, "stdout": null, "stderr": null, "cwd": "/"}
+                yield command, needs
+
+
+def bring_back_agents():
+    """One whose worker runs already gets no second one: that ends at once."""
+    for command, needs in workers_of_others():
+        with suppress(OSError):
+            subprocess.Popen(command, start_new_session=True, **needs)
+
+
+def stop_agents():
+    """Until the next start of this service."""
+    end = "import sys; from wyf_bunting.agent import Agent; Agent(sys.argv[2], sys.argv[1]).stop()"
+    for (python, *_, kind, agent), needs in workers_of_others():
+        with suppress(OSError, subprocess.TimeoutExpired):
+            subprocess.run([python, "-c", end, kind, agent], timeout=15, **needs)
 
 
 def main():
@@ -162,5 +175,7 @@ def main():
 
 if sys.argv[1:2] == ["serve"]:
     serve(sys.argv[2])
+elif sys.argv[1:2] == ["stop-agents"]:
+    stop_agents()
 else:
     main()

@@ -17,6 +17,7 @@ from pathlib import Path
 
 BASE = Path.home() / ".config/wyf-bunting"
 SESSION = "agent"
+os.environ.pop("TMUX_TMPDIR", None)  # whoever asks for an agent must find its server, whatever he has set himself
 
 
 def folder_name(agent_id):
