@@ -44,8 +44,7 @@ test-sanitizers:
 	ctest --test-dir build-thread --output-on-failure --tests-regex '^(common|platform)$$'
 
 benchmarks := redaction http ui_server engine_copy window terminal diagnostics preflight screens lanes claude_history \
-	room_apps voice
-benchmarks := redaction http ui_server engine_copy window terminal diagnostics screens lanes claude_history own_conversations
+	own_conversations room_apps voice
 bench: SHELL := /bin/bash -o pipefail
 bench:
 	@tools/install_dependencies.sh test

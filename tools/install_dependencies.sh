@@ -8,8 +8,6 @@ packages=(
     libxcb1-dev libxcb-screensaver0-dev libxkbcommon-dev
     libfmt-dev nlohmann-json3-dev libcurl4-openssl-dev libidn2-dev libre2-dev libsodium-dev libbrotli-dev libarchive-dev
     libtomlplusplus-dev libgtest-dev ca-certificates
-    nodejs npm python3 tmux openssh-client # also for the agent
-    libfmt-dev nlohmann-json3-dev libcurl4-openssl-dev libidn2-dev libre2-dev libsodium-dev libbrotli-dev libgtest-dev
     nodejs npm python3 python3-venv tmux openssh-client # also for the agent
     dpkg-dev minisign # to package quill
     fonts-dejavu-core fonts-noto-color-emoji fonts-symbola

@@ -44,6 +44,8 @@ manifest=$resources/engine/ENGINE_MANIFEST.json
 if [[ -d $resources/engine/kestrel/dist && ! -s $manifest ]]; then
     (cd "$resources/engine/kestrel" && find dist -type f -exec sha256sum {} +) | sort -k 2 |
         sed -E 's/^(.{64})  (.*)/"\2": {"sha256": "sha256:\1"}/' | paste -sd , | sed 's/.*/{"artifacts": {&}}/' >"$manifest"
+fi
+
 # The program of the agents on this computer: the engine's, else ours.
 mkdir "$resources/engine/runtime"
 if [[ -d $engine/runtime/wheels ]]; then

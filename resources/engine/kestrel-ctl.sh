@@ -5,8 +5,7 @@
 #   restart-core     replaces the core
 #   restart-all      replaces the gateway, the watchers and the core, and ends all other sessions
 #   restart-gateway  replaces the gateway, which then reads its settings anew
-#   start-services   the gateway and the watchers, where there are none
-#   start-services   the gateway, the task watcher and the other agents, where there are none
+#   start-services   the gateway, the watchers and the other agents, where there are none
 #   stop-agents      ends the agents on this computer that live by themselves, until the next start
 #   stop             ends everything that the launcher starts
 
@@ -77,17 +76,12 @@ case ${1-} in
         KESTREL_CORE_RESTART_ON_UPDATE=1 exec bash "$engine/launch-kestrel.sh"
         ;;
     restart-gateway) stop_daemon "${gateway[@]}"; start_gateway ;;
-    start-services) start_watchers; start_gateway ;;
-    stop)
-        take_launch_lock
-        for program in sidecar-supervisor.mjs voice-agent.js "kestrel-ctl.sh start-services" "${gateway[1]##*/}" \
-            "${watcher[1]##*/}" "${signal_host[1]##*/}"; do
-    start-services) start_watcher; start_instances; start_gateway ;;
+    start-services) start_watchers; start_instances; start_gateway ;;
     stop-agents) "$python" "${instances[1]}" stop-agents ;;
     stop)
         take_launch_lock
-        for program in sidecar-supervisor.mjs "kestrel-ctl.sh start-services" "${gateway[1]##*/}" "${watcher[1]##*/}" \
-            "${instances[1]##*/}"; do
+        for program in sidecar-supervisor.mjs voice-agent.js "kestrel-ctl.sh start-services" "${gateway[1]##*/}" \
+            "${watcher[1]##*/}" "${signal_host[1]##*/}" "${instances[1]##*/}"; do
             end_programs "/$program"
         done
         end_hanging_tmux

@@ -1,7 +1,5 @@
 #!/bin/bash
-# Brings up what is not running yet: the gateway, the watchers, the supervisor and the core. It may be run as often
-# as one likes.
-# Brings up what is not running yet: the gateway, the task watcher, the other agents, the supervisor and the core. It may
+# Brings up what is not running yet: the gateway, the watchers, the other agents, the supervisor and the core. It may
 # be run as often as one likes.
 # With KESTREL_CORE_RESTART_ON_UPDATE=1 a running core is replaced, once nothing stands in the way of a new one.
 #
@@ -24,7 +22,6 @@ flock -w 300 8 || refuse 12 "another launcher is at work"
 ready=ready
 trouble=$(start_gateway 2>&1) || ready="ready, but $trouble; the supervisor goes on trying"
 start_watchers
-start_watcher
 start_instances
 start_supervisor
 if [[ $replace == 1 ]]; then

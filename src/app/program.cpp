@@ -341,7 +341,6 @@ void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     window_memory_.save();
     const bool ends_for_good = engine != supervision::EngineStop::AtQuit::restart_program;
     if (ends_for_good && health_report_.report_the_end()) host_.clock.sleep(500ms, tasks_.token());
-    cloud_.sign_out.let_finish(common::TimeLimit(host_.clock, 5s).token());
     const common::TimeLimit patience(host_.clock, 5s);
     cloud_.sign_out.let_finish(patience.token());
     runtimes_.agents.let_finish(patience.token());

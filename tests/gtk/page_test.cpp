@@ -768,6 +768,8 @@ TEST_F(OwnPage, TellsWhichToolsTheAgentHasAndManagesItsSkills) {
     EXPECT_EQ(install.arguments["skillId"], Json("demo"));
     install.answer(common::fail("unsafe path in bundle: ../x"));
     words_with("There is no sound skill behind that link. Nothing was changed.");
+}
+
 TEST_F(OwnPage, SetsUpAgentsOnThisComputer) {
     const auto check = [](const char* needs, const char* line, const char* served) {
         const auto text_or_null = [](const char* text) { return text ? Json(text) : Json(); };
