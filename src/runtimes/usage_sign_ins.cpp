@@ -41,8 +41,10 @@ Result<std::optional<ClaudeCredential>> read_claude_credentials(const std::vecto
         const auto expires_at = sign_in["expiresAt"].as_integer();
         if (!token || !expires_at) return fail("credential parse");
         const Json account = platform::read_json(file.parent_path() / ".claude.json")["oauthAccount"];
-        return std::optional(ClaudeCredential{Secret(*token), *expires_at,
-                                              account["accountUuid"].text_or(account["emailAddress"].text_or(""))});
+        std::string name = account["accountUuid"].text_or(account["emailAddress"].text_or(""));
+        if (const std::string organization = account["organizationUuid"].text_or(""); !organization.empty())
+            name += "/" + organization;  // each has limits of its own
+        return std::optional(ClaudeCredential{Secret(*token), *expires_at, std::move(name)});
     }
     return std::nullopt;
 }

@@ -82,9 +82,10 @@ TEST_F(UsageMeterTest, AsksAgainEveryFiveMinutesUntilTheProgramQuits) {
 }
 
 TEST_F(UsageMeterTest, KeepsOldFiguresOfTheSameAccountOnlyAndSaysHowOldTheyAre) {
-    const auto sign_in = [&](const char* account, const char* token) {
+    const auto sign_in = [&](const char* account, const char* token, const char* organization = "Club") {
         write(folder / "home/claude/.claude.json",
-              std::string(R"({"oauthAccount":{"accountUuid":")") + account + "\"}}");
+              common::write_json(Json::Object{
+                  {"oauthAccount", Json::Object{{"accountUuid", account}, {"organizationUuid", organization}}}}));
         write(folder / "home/claude/.credentials.json",
               std::string(R"({"claudeAiOauth":{"expiresAt":4102444800000,"accessToken":")") + token + "\"}}");
     };
@@ -108,7 +109,7 @@ TEST_F(UsageMeterTest, KeepsOldFiguresOfTheSameAccountOnlyAndSaysHowOldTheyAre) 
         EXPECT_EQ(usage.as_of, first.fetched_at);
     }
 
-    sign_in("bob", "three");
+    sign_in("ann", "three", "Firm");
     answer(500);
     EXPECT_EQ(claude_usage().error, "usage: http 500");
     EXPECT_TRUE(claude_usage().windows.empty());
