@@ -63,7 +63,10 @@ Result<engine::CloudSessionInfo> Session::read_cloud_identity(std::stop_token st
     const auto user_id = read_cloud_credential(user_name, session.api_base, stop);
     TRY(const auto token, read_cloud_credential(token_name, session.api_base, stop));
     if (token != session.token) return fail("the cloud session changed while it was read");
-    if (user_id) session.user_id = user_id->reveal();
+    if (user_id)
+        session.user_id = user_id->reveal();
+    else if (user_id.error().kind != common::ErrorKind::not_found)
+        return fail(user_id.error());
     return session;
 }
 

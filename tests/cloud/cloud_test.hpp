@@ -18,7 +18,7 @@ protected:
             cd ")sh" + vault.native() + R"sh(" || exit
             [ -e out-of-order ] && exit 1
             case $1 in
-                get) cat "$2" 2>/dev/null || { echo "$2 not found in Keychain" >&2; exit 1; } ;;
+                get) [ -e "unreadable-$2" ] && exit 1; cat "$2" 2>/dev/null || { echo "$2 not found in Keychain" >&2; exit 1; } ;;
                 set) [ ! -e "broken-$2" ] && cat > "$2" ;;
                 delete) rm -f "$2" ;;
             esac)sh");

@@ -78,6 +78,8 @@ TEST_F(SessionTest, SigningOutDeletesWhatTakesNoMark) {
 TEST_F(SessionTest, RemembersWhoIsSignedInWhileTheVaultFails) {
     sign_in();
     EXPECT_EQ(session.load_cloud_session({}), "u1");
+    write(vault / ("unreadable-" + entry("WYF_CLOUD_USER_ID", base).filename().string()), "");
+    EXPECT_FALSE(session.read_cloud_identity({})) << "a session without its user would count as signed out";
     write(vault / "out-of-order", "");
     EXPECT_EQ(session.load_cloud_session({}), "u1");
     session.end_sign_ins();
