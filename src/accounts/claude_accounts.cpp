@@ -72,8 +72,13 @@ Result<ClaudeAccounts::Kept> ClaudeAccounts::keep(const Lock& lock, const Seat& 
     if (!holds_claude_sign_in(sign_in)) return Kept{std::move(sign_in)};
     std::optional<ClaudeAccount> account = account_in_use(home, stop);
     if (which == Keep::if_new) {
-        const auto id = account ? store_.find_saved_account(seat, *account) : std::nullopt;
-        if (!account || id) return Kept{std::move(sign_in), id.value_or("")};
+        if (!account) return Kept{std::move(sign_in)};
+        if (auto id = store_.find_saved_account(seat, *account)) {
+            // "/login" in the agent's terminal leaves only the copy, and the tokens before the newest ones are spent.
+            TRY(const auto saved,
+                sign_ins_.read_saved_sign_in(AccountStore::saved_claude_account_prefix(seat) + *id, stop));
+            if (saved && expiry_of(*sign_in) <= expiry_of(*saved)) return Kept{std::move(sign_in), *std::move(id)};
+        }
     }
 
     TRY(const auto left_over, sign_ins_.read_saved_sign_in(live + ".before-use", stop));
@@ -128,6 +133,7 @@ Result<> ClaudeAccounts::refile(const Lock& lock, const Seat& seat, const Saved&
                                 std::stop_token stop) {
     const std::string prefix = AccountStore::saved_claude_account_prefix(seat);
     const std::string id = store_.saved_account_id(seat, owner);
+    if (id == saved.id) return store_.write_account_index(lock, seat, id, owner.email);  // only its label was masked
     print_error("agent-account: the copy saved as " + account_display_label(saved.email()) + " holds " +
                 account_display_label(owner.email) + "'s sign-in: refiled");
     TRY(const auto other, sign_ins_.read_saved_sign_in(prefix + id, stop));

@@ -106,6 +106,22 @@ TEST_F(AccountSwitchTest, ReplacesOnlyTheAccountAndNoNewerTokens) {
               R"({"claudeAiOauth":{"accessToken":"ann"},"mcpOAuth":{"server":"token"}})");
     ASSERT_TRUE(accounts.sign_out(core, {}));
     EXPECT_EQ(read(home / ".credentials.json"), R"({"mcpOAuth":{"server":"token"}})");
+
+    // Whoever looks at the accounts has newer tokens kept, before "/login" in a terminal replaces them.
+    sign_in(home, "bob", bob);
+    write(home / ".credentials.json", bobs(3));
+    ASSERT_EQ(accounts.list_saved_accounts(core, {}).size(), 2u);
+    EXPECT_TRUE(becomes_true([&] { return saved(core, bob) == bobs(3); })) << saved(core, bob);
+}
+
+// An earlier version wrote only a masked address into the list.
+TEST_F(AccountSwitchTest, AnAccountWithAMaskedNameKeepsItsSignIn) {
+    save(core, bob, "bob");
+    ASSERT_TRUE(store.write_account_index(*store.account_store_lock({}), core, account_id(bob), "b…@a.org"));
+    write(store.account_slot_dir(core) / (account_id(bob) + ".account.json"), R"({"emailAddress":"bob@a.org"})");
+    EXPECT_EQ(use(core, account_id(bob)), "checked");
+    EXPECT_EQ(saved(core, bob), claude_sign_in("bob"));
+    EXPECT_EQ(store.account_index_email(core, account_id(bob)), bob);
 }
 
 TEST_F(AccountSwitchTest, OneAddressMayHaveTwoAccounts) {
