@@ -147,18 +147,19 @@ Result<std::optional<std::string>> AccountSwitch::take_sign_in(const Seat& seat,
     return take(lock, seat, home, Take::into_use, std::move(stop));
 }
 
-Result<> AccountSwitch::take_left_sign_in(const Seat& seat, platform::Secrets::Locked when_locked,
-                                          std::stop_token stop) {
+Result<bool> AccountSwitch::take_left_sign_in(const Seat& seat, platform::Secrets::Locked when_locked,
+                                              std::stop_token stop) {
     TRY(const Path home, store_.account_config_home(seat));
     const Path folder = sign_in_folder(home);
     std::error_code error;
-    if (!std::filesystem::exists(folder, error)) return {};
+    if (!std::filesystem::exists(folder, error)) return false;
     const bool asks = when_locked == platform::Secrets::Locked::asks_user;
     TRY(const AccountStore::Lock lock, asks ? lock_to_replace(seat, home, stop) : this->lock(stop));
+    const bool is_free = seat.cli == CodingCli::codex ? !codex_.id_in_use(home) : !claude_.is_signed_in(home, stop);
     const auto taken = take(lock, seat, home, Take::if_free, std::move(stop));
     if (!taken && taken.error().kind != ErrorKind::not_found) return fail(taken.error());
     std::filesystem::remove_all(folder, error);  // also when nobody has signed in there
-    return {};
+    return taken && is_free;
 }
 
 Result<std::optional<std::string>> AccountSwitch::take(const AccountStore::Lock& lock, const Seat& seat,

@@ -39,8 +39,8 @@ public:
     static std::filesystem::path sign_in_folder(const std::filesystem::path& home);
     common::Result<std::optional<std::string>> take_sign_in(const state::Seat& seat,
                                                             std::stop_token stop);  // gives the account's name
-    common::Result<> take_left_sign_in(const state::Seat& seat, platform::Secrets::Locked when_locked,
-                                       std::stop_token stop);
+    common::Result<bool> take_left_sign_in(const state::Seat& seat, platform::Secrets::Locked when_locked,
+                                           std::stop_token stop);  // whether it is in use now
     // Puts a new "auth.json" in the place of the one in use, which is kept.
     common::Result<> take_codex_sign_in(const state::Seat& seat, const common::Secret& auth, std::stop_token stop);
 

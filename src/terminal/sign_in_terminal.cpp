@@ -289,18 +289,33 @@ void SignInTerminal::take_left_sign_ins() {
             std::vector<Seat> seats{{cli}};
             for (std::string& agent : runtimes::configured_agents(engine_.host.folders, cli))
                 seats.push_back({cli, std::move(agent)});
-            for (const Seat& seat : seats)
-                if (const auto taken = accounts_.take_left_sign_in(seat, Locked::fails, stop); !taken)
-                    log(label_of(seat) + " sign-in of the last time waits: " + taken.error().text);
+            for (const Seat& seat : seats) {
+                const auto is_in_use = accounts_.take_left_sign_in(seat, Locked::fails, stop);
+                if (!is_in_use)
+                    log(label_of(seat) + " sign-in of the last time waits: " + accounts::for_log(is_in_use.error()));
+                else if (*is_in_use)
+                    use_left_sign_in(seat);
+            }
         }
     });
+}
+
+// An agent that has gone on without the program doesn't know of it yet.
+void SignInTerminal::use_left_sign_in(const Seat& seat) {
+    const std::string what = label_of(seat) + " sign-in of the last time is in use now";
+    if (seat.agent) return log(what);
+    engine_.sign_in.clear_core_sign_in_cache();
+    engine_.core_changed.tell();
+    restart_core(seat.cli, what);
 }
 
 void SignInTerminal::report(Run& run, const SignInResult& result) {
     const bool is_core = !run.plan.seat.agent;
     const auto time = std::chrono::floor<std::chrono::seconds>(engine_.host.clock.now() - run.since);
     const std::string about = fmt::format("(pid {}, {}s)", run.process(), time.count());
-    const std::string reason = result.reason.value_or("");
+    SignInResult said = result;
+    if (said.reason) said.reason = accounts::for_log({*said.reason});
+    const std::string reason = said.reason.value_or("");
     if (result.completed())
         log(fmt::format(
             "{} sign-in completed for {} {}", run.label(),
@@ -310,7 +325,7 @@ void SignInTerminal::report(Run& run, const SignInResult& result) {
         log(fmt::format("{} sign-in timed out {}: {}; process stopped", run.label(), about, reason));
     else
         log(fmt::format("{} sign-in failed {}: {}", run.label(), about, reason));
-    run.terminal->show("\r\n" + sign_in_result_text(result) + "\r\n");
+    run.terminal->show("\r\n" + sign_in_result_text(said) + "\r\n");
 
     const bool is_seen = run.terminal->has_page();  // which may close the terminal as soon as it hears of the result
     if (is_core) engine_.events.emit("core-login-result", common::encode(result));
@@ -318,15 +333,15 @@ void SignInTerminal::report(Run& run, const SignInResult& result) {
         if (is_seen)
             show_main_window_();
         else if (is_core)
-            restart_core(run.plan.seat.cli);
+            restart_core(run.plan.seat.cli, "the sign-in window was closed");
     }
     engine_.events.emit(is_core ? "core-login-done" : "bunting-login-done", result.completed());
 }
 
-void SignInTerminal::restart_core(CodingCli runtime) {
+void SignInTerminal::restart_core(CodingCli runtime, const std::string& why) {
     if (engine_.preferences.core_runtime() != runtime)
         return log("the core runs another runtime now; it is not restarted for this sign-in");
-    log("the sign-in window was closed — restarting the core on the new sign-in here");
+    log(why + " — restarting the core on the new sign-in here");
     engine_.tasks.run("sign-in-restart", [this](std::stop_token stop) {
         const std::string reason = "core-login-detached";
         const auto find_core = [this] { return engine_.core.core_agent_pid(engine_.core.core_tmux_socket()); };

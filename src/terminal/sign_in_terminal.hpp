@@ -63,7 +63,8 @@ private:
 
     SignInResult conclude(const Run& run, const SignInEnd& end, bool is_late, std::stop_token program_ends);
     void report(Run& run, const SignInResult& result);
-    void restart_core(state::CodingCli runtime);
+    void use_left_sign_in(const state::Seat& seat);
+    void restart_core(state::CodingCli runtime, const std::string& why);
 
     engine::Engine& engine_;
     accounts::AccountSwitch& accounts_;

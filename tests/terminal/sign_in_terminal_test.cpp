@@ -95,6 +95,13 @@ TEST_F(SignInTest, GoesOnWithoutItsTerminalAndRestartsTheCoreThen) {
     EXPECT_EQ(saved && *saved ? (*saved)->reveal() : "", R"({"claudeAiOauth":{"accessToken":"bob"}})");
 }
 
+TEST_F(SignInTest, TellsAnAgentThatStillRunsOfASignInOfTheLastTime) {
+    write(core_home("").native() + ".sign-in/.credentials.json", R"({"claudeAiOauth":{"accessToken":"ann"}})");
+    sign_in.take_left_sign_ins();
+    EXPECT_TRUE(becomes_true([&] { return control.restarts.size() == 2; }));
+    EXPECT_EQ(read(core_home("") / ".credentials.json"), R"({"claudeAiOauth":{"accessToken":"ann"}})");
+}
+
 TEST_F(SignInTest, EndsAfterTenMinutes) {
     write_sign_in("claude",
                   "echo https://example.org; sleep 1000 & echo $! >" + (folder / "child").native() + "; wait");
