@@ -331,6 +331,31 @@ TEST_F(OwnPage, KeepsItsSettingsUsableWhateverTheProgramDoes) {
     words_with("Ctrl+F6");
 }
 
+TEST_F(OwnPage, HasTheAgentReadWhatItHasNotReadYet) {
+    answers_["get_core_runtime"] = "claude";
+    answers_["console_status"] = Json::Object{{"core_running", false}, {"core_runtime", "claude"}};
+    answers_["claude_import_scan"] = Json::Object{{"sessions", 9}, {"projects", 1}, {"bytes", 1}};
+    open_page("/#/coding-assistant");
+    words_with("Let it read them");
+    const struct {
+        int sessions, summarized;  // when it read last
+        const char *said, *not_said;
+    } cases[] = {
+        {9, 5, "Go on", "Let it read"}, {9, 9, "has read 9 sessions", "Go on"}, {8, 8, "Read the new ones", "Go on"}};
+    for (const auto& [sessions, summarized, said, not_said] : cases) {
+        answers_["claude_import_status"] = Json::Object{{"sessions", sessions}, {"summarized", summarized}};
+        press("Usage");
+        press("Coding assistant");
+        EXPECT_EQ(words_with(said, not_said).contains("Read the new ones"), sessions == 8);
+    }
+    press("Read the new ones");
+    answer("claude_import_queue");
+
+    press("Codex");
+    EXPECT_EQ(answer("set_core_runtime")["runtime"], Json("codex"));
+    answer("retry_engine_start");  // which installs it
+}
+
 TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
     answers_["get_core_runtime"] = "claude";
     answers_["console_status"] =

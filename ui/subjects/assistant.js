@@ -27,6 +27,7 @@ export const events = {
 async function change(runtime, agent, tell) {
   if (!agent?.core_running) {
     await wyf.invoke("set_core_runtime", { runtime });
+    await wyf.invoke("retry_engine_start", { reason: "another coding assistant was chosen" }); // installs it, too
     return;
   }
   const name = names[runtime];

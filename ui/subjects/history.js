@@ -33,6 +33,13 @@ function describeReading(status) {
   return { note: `Your agent has read ${count(summarized, "session")}.` };
 }
 
+// The sessions are those of now, and those that were there when the agent read last.
+function nextStep(sessions, status) {
+  if (!status) return "Let it read them";
+  if (isUnderWay(status)) return "Go on"; // it may have been interrupted, and reads nothing twice
+  return sessions > status.sessions && "Read the new ones";
+}
+
 export const show = ({ history, reading }) =>
   group(
     "History",
@@ -44,9 +51,10 @@ export const show = ({ history, reading }) =>
         const size = `${Math.ceil(bytes / 1e6).toLocaleString("en")} MB`;
         const amount = `${count(sessions, "session")} in ${count(projects, "project")}, ${size}.`;
         const offer = "Your agent can read them, and keeps a summary.";
+        const step = nextStep(sessions, reading.value);
         return row("What you have done with Claude Code", {
           text: `${amount} ${note ?? offer}`,
-          actions: working ? [] : [button(note ? "Read it again" : "Let it read them", handOver)],
+          actions: step ? [button(step, handOver)] : [],
           working,
         });
       },
