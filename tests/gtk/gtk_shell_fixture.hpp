@@ -96,6 +96,20 @@ inline void click(GtkWindow* window) {
     }
 }
 
+template <guint key, guint16 place, GdkModifierType with = GdkModifierType(0)>
+void press(GtkWindow* window) {
+    for (const GdkEventType type : {GDK_KEY_PRESS, GDK_KEY_RELEASE}) {
+        GdkEvent* event = gdk_event_new(type);
+        event->key.window = GDK_WINDOW(g_object_ref(gtk_widget_get_window(GTK_WIDGET(window))));
+        event->key.state = with;
+        event->key.keyval = key;
+        event->key.hardware_keycode = place;
+        gdk_event_set_device(event, gdk_seat_get_keyboard(gdk_display_get_default_seat(gdk_display_get_default())));
+        gtk_main_do_event(event);
+        gdk_event_free(event);
+    }
+}
+
 class GtkShell : public testing::Test {
 protected:
     GtkShell() {

@@ -74,19 +74,6 @@ TEST_F(GtkShell, HasAnIconWithAMenuInEveryTray) {
     EXPECT_TRUE(answer.contains("ServiceUnknown")) << answer;
 }
 
-void press_control_r(GtkWindow* window) {
-    for (const GdkEventType type : {GDK_KEY_PRESS, GDK_KEY_RELEASE}) {
-        GdkEvent* event = gdk_event_new(type);
-        event->key.window = GDK_WINDOW(g_object_ref(gtk_widget_get_window(GTK_WIDGET(window))));
-        event->key.state = GDK_CONTROL_MASK;
-        event->key.keyval = GDK_KEY_r;
-        event->key.hardware_keycode = 27;
-        gdk_event_set_device(event, gdk_seat_get_keyboard(gdk_display_get_default_seat(gdk_display_get_default())));
-        gtk_main_do_event(event);
-        gdk_event_free(event);
-    }
-}
-
 TEST_F(GtkShell, KeysOfTheMenuBelongToThePageFirst) {
     spec_.menu = {{.text = "View", .items = {{.id = "reload", .text = "Reload", .control_key = 'r'}}}};
     open(R"(
@@ -99,9 +86,9 @@ TEST_F(GtkShell, KeysOfTheMenuBelongToThePageFirst) {
         };
         wyf.invoke("ready");)");
     calls.pop();
-    as_user(press_control_r);
+    as_user(press<GDK_KEY_r, 27, GDK_CONTROL_MASK>);
     EXPECT_EQ(calls.pop().arguments["takes"], Json(true));
-    as_user(press_control_r);
+    as_user(press<GDK_KEY_r, 27, GDK_CONTROL_MASK>);
     EXPECT_EQ(calls.pop().arguments["takes"], Json(false));
     EXPECT_EQ(menu_clicks.pop(), "reload");
     EXPECT_TRUE(menu_clicks.empty());

@@ -6,6 +6,7 @@
 #include <webkit2/webkit2.h>
 
 #include <algorithm>
+#include <array>
 #include <clocale>
 #include <csignal>
 #include <future>
@@ -322,8 +323,12 @@ void GtkShell::watch_page(const WindowSpec& spec, WebKitWebView* page) {
             return FALSE;  // WebKit goes on by itself
         });
     for (const char* signal : {"button-press-event", "key-press-event", "touch-event"})
-        connect(page, signal, [](GtkWidget* page, GdkEvent*) -> gboolean {
-            let_save(WEBKIT_WEB_VIEW(page));
+        connect(page, signal, [](GtkWidget* page, GdkEvent* event) -> gboolean {
+            // A stranger's frame must save nothing while the person types elsewhere.
+            constexpr std::array pressing = {GDK_KEY_Return, GDK_KEY_KP_Enter, GDK_KEY_space};
+            guint key = 0;
+            if (!gdk_event_get_keyval(event, &key) || std::ranges::count(pressing, static_cast<int>(key)))
+                let_save(WEBKIT_WEB_VIEW(page));
             return FALSE;
         });
     connect(page, "context-menu-dismissed", let_save);
