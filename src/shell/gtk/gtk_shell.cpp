@@ -114,6 +114,7 @@ private:
     std::string label_of(WebKitWebView* page) const;  // empty for a window that is gone
     // Runs the change on the GTK thread; fails when there is no such window.
     common::Result<> change(const std::string& label, const std::function<void(Window&)>& change);
+    void keep_activation(std::string token);
 
     const GtkShellOptions options_;
     const std::shared_ptr<GtkThread> thread_ = std::make_shared<GtkThread>();
@@ -126,7 +127,8 @@ private:
     Listeners listeners_;
     std::map<std::string, Window> windows_;
     std::optional<Tray> tray_;
-    std::string activation_;  // the desktop's, until a window has used it
+    std::string activation_;  // the desktop's, until a window has used it or it is too old
+    gint64 activation_since_ = 0;
 };
 
 GtkShell::GtkShell(GtkShellOptions options, bool sandboxed) : options_(std::move(options)) {
@@ -405,11 +407,20 @@ common::Result<> GtkShell::change(const std::string& label, const std::function<
 }
 
 common::Result<> GtkShell::act(const std::string& label, WindowAction action) {
-    return change(label, [&](Window& window) { gtk::act(window, action, activation_); });
+    return change(label, [&](Window& window) {
+        // On Wayland an old one no longer brings a window to the front.
+        if (g_get_monotonic_time() - activation_since_ > 5 * G_USEC_PER_SEC) activation_.clear();
+        gtk::act(window, action, activation_);
+    });
 }
 
 void GtkShell::note_activation(const std::string& token) {
-    thread_->post([this, token] { activation_ = token; });
+    thread_->post([this, token] { keep_activation(token); });
+}
+
+void GtkShell::keep_activation(std::string token) {
+    activation_ = std::move(token);
+    activation_since_ = g_get_monotonic_time();
 }
 
 common::Result<> GtkShell::resize(const std::string& label, Size size) {
@@ -465,7 +476,7 @@ void GtkShell::show_tray(const Menu& menu) {
         if (!tray_)
             tray_.emplace(
                 options_.name, options_.icons / "tray",
-                Tray::Listeners{listeners_.on_menu, [this](std::string token) { activation_ = std::move(token); }});
+                Tray::Listeners{listeners_.on_menu, [this](std::string token) { keep_activation(std::move(token)); }});
         tray_->show(menu);
     });
 }
