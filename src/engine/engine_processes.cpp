@@ -125,11 +125,11 @@ void sweep(const Layout& layout) {
     for (int looks = 0; looks < most_looks; ++looks) {
         const Processes processes = platform::list_processes();
         if (processes.empty()) return log("the process list could not be read; nothing swept");
-        const int count = end_processes(open_processes(find_trees(processes, layout, [&](const ProcessInfo& process) {
+        const auto found = find_trees(processes, layout, [&](const ProcessInfo& process) {
             return runs_from(layout.engine_dir(), process.id) || runs_from(layout.data_dir() / "cli", process.id);
-        })));
-        if (count == 0) break;
-        ended += count;
+        });
+        if (found.empty()) break;  // one that ends by itself may leave another, as tmux does when it starts its server
+        ended += end_processes(open_processes(found));
     }
     if (ended > 0) log(fmt::format("sweep ended {} process(es) still running from this install", ended));
 }

@@ -24,7 +24,13 @@ constexpr auto longest_run = 420s;
 
 common::Result<std::string> CoreRestart::request_core_restart(const std::optional<std::string>& reason,
                                                               std::stop_token stop) {
-    return run_core_restart("restart-core", {logging::on_one_line(reason.value_or("unspecified"))}, std::move(stop));
+    const auto find_core = [this] { return engine_.core.core_agent_pid(engine_.core.core_tmux_socket()); };
+    const auto is_still_needed = [=, before = find_core()] {  // unless an earlier wish has brought a new one
+        const auto now = find_core();
+        return !now || now == before;
+    };
+    return run_core_restart("restart-core", {logging::on_one_line(reason.value_or("unspecified")), is_still_needed},
+                            std::move(stop));
 }
 
 common::Result<std::string> CoreRestart::run_core_restart(const std::string& verb, const engine::CoreRestartWish& wish,

@@ -223,6 +223,7 @@ CoreSwitchOutcome RuntimeSwitch::restart_on(CodingCli target, const Path& worksp
     } else {
         report_phase("confirming", target);
         if (wait_for_core_runtime_start(target, workspace, since, stop)) return outcome("switched", target);
+        if (engine_.preferences.core_runtime() != target) error = "Another coding assistant was chosen meanwhile.";
     }
     CoreSwitchOutcome result = failed(target, std::move(error));
     result.restarted = true;
@@ -254,7 +255,7 @@ bool RuntimeSwitch::wait_for_core_runtime_start(CodingCli target, const Path& wo
     const common::TimeLimit limit(engine_.host.clock, 180s, std::move(stop));
     do {
         if (engine::core_runtime_started_since(workspace, target, since)) return true;
-    } while (engine_.host.clock.sleep(2s, limit.token()));
+    } while (engine_.preferences.core_runtime() == target && engine_.host.clock.sleep(2s, limit.token()));
     return false;
 }
 
