@@ -133,6 +133,7 @@ protected:
     void close() {
         if (the_shell->act(spec_.label, WindowAction::close)) wait_for(WindowEvent::destroyed);
         calls.clear();
+        downloads.clear();
     }
     void TearDown() override { close(); }
 
