@@ -127,6 +127,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
         return voice_.managed_key.sync_soon(std::move(stop)).code;
     };
     connect_tools();
+    voice_.follow(cloud_.session);
     fill_table();
 }
 
@@ -171,9 +172,9 @@ void Program::connect_tools() {
     // Before it returns, for the core may be about to start.
     engine_.preferences.add_core_runtime_listener([this, sync](state::CodingCli) { (void)sync(tasks_.token()); });
 
-    const auto sync_cloud = [this](const std::string&, std::stop_token stop) {
+    const auto sync_cloud = [this](const std::string& label, std::stop_token stop) {
         if (const auto synced = mcp_.station.run_station_mcp_sync(std::move(stop)); !synced)
-            common::print_error("cloud_login: station MCP registration skipped: " + synced.error().text);
+            common::print_error(label + ": station MCP registration skipped: " + synced.error().text);
     };
     cloud_.session.add_step(
         {.signed_in = sync_cloud, .signed_out = [this](std::stop_token) { mcp_.station.remove_station_mcp_entry(); }});

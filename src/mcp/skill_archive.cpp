@@ -159,7 +159,7 @@ Result<> unpack_bundle(std::string_view bundle, const Path& folder, std::stop_to
     }
     for (const auto& [path, target] : links) {
         std::error_code error;
-        std::filesystem::remove(path, error);
+        ::unlink(path.c_str());  // never a folder, or the next link would go where this one leads
         std::filesystem::create_symlink(target, path, error);
         if (error) return not_unpacked(path.lexically_relative(folder), error);
     }

@@ -292,7 +292,7 @@ void ManagedKey::tell_that_it_expired(const Path& workspace, const std::string& 
          "The voice token expired and the cloud could not be reached to renew it. Voice is off until the next renewal "
          "succeeds."},
         {"minted_dead",
-         "The cloud sent a new voice token that this Mac's clock already reads as expired. Check Date & Time (set "
+         "The cloud sent a new voice token that this computer's clock already reads as expired. Check Date & Time (set "
          "automatically); voice is off until the clock agrees."},
         {"session_expired",
          "Your Tessel sign-in lapsed, so the voice token could not be renewed. Sign in again (Settings → Account) to "

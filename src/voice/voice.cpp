@@ -13,12 +13,15 @@ Voice::Voice(engine::Engine& engine, accounts::Accounts& accounts, cloud::Cloud&
       managed_key(engine, cloud, operations),
       own_key(engine, accounts.secrets, operations),
       rounds(engine.tasks, engine.host.clock, "voice", 2s, [this](std::stop_token stop) { look(std::move(stop)); }) {
-    cloud.session.add_step({.signed_in = [this](const std::string& label, std::stop_token stop) {
-        common::print_error(label + ": managed Gemini sync => " + managed_key.sync_soon(std::move(stop)).code);
-    }});
     cloud.sign_out.revoke_voice_key = [this](const auto& workspace, const auto& revocation, std::stop_token stop) {
         return revoke(workspace, revocation, std::move(stop));
     };
+}
+
+void Voice::follow(cloud::Session& session) {
+    session.add_step({.signed_in = [this](const std::string& label, std::stop_token stop) {
+        common::print_error(label + ": managed Gemini sync => " + managed_key.sync_soon(std::move(stop)).code);
+    }});
 }
 
 void Voice::start() {

@@ -14,6 +14,7 @@ struct Voice {
     Voice(engine::Engine& engine, accounts::Accounts& accounts, cloud::Cloud& cloud);
 
     void add_commands(commands::Table& table);
+    void follow(cloud::Session& session);  // fetches a key for whoever signs in, which may take seconds
     void start();
 
     engine::Engine& engine;

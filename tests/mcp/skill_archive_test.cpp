@@ -28,5 +28,21 @@ TEST_F(SkillArchiveTest, IsTheSameWhoeverPacksTheSameFiles) {
     EXPECT_FALSE(unpack_bundle(archive->substr(0, archive->size() / 2), folder / "four", {}));
 }
 
+TEST_F(SkillArchiveTest, WritesNothingWhereItsLinksLead) {
+    write(folder / "home/notes", "mine");
+    write(folder / "make.py", R"(import sys, tarfile
+with tarfile.open("bundle.tar", "w") as bundle:
+    for name, target in ("a", sys.argv[1]), ("a/notes", "elsewhere"):
+        link = tarfile.TarInfo(name)
+        link.type, link.linkname = tarfile.SYMTYPE, target
+        bundle.addfile(link)
+)");
+    const auto made = host.children.run(
+        {.program = "python3", .arguments = {"make.py", folder / "home"}, .folder = folder.path()}, {});
+    ASSERT_TRUE(made && made->exit.success());
+    EXPECT_FALSE(unpack_bundle(read(folder / "bundle.tar"), folder / "skill", {}));
+    EXPECT_EQ(read(folder / "home/notes"), "mine");
+}
+
 }  // namespace
 }  // namespace mcp

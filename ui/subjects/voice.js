@@ -89,13 +89,14 @@ function showKey(key, { agent, account, own }) {
   const hasOwn = source === "byok" || own.value?.source === "env";
   const hasClouds = key.active || Boolean(account.value);
   const again = button("Restart voice", (tell) => restart("repair", "user-repair", tell));
+  const canChoose = hasOwn || key.voice_preference === "byok"; // whose own key is gone goes back to the cloud's
   return [
     row(titles[source] ?? titles.none, {
       key: "key",
       text: describe(key, agent.value?.voice ?? undefined),
       actions: source === "byok" || source === "managed" ? [again] : [],
     }),
-    hasOwn && (hasClouds || source === "none") && choice("Which key", { managed: "The cloud's", byok: "Your own" }, source, choose),
+    canChoose && (hasClouds || source === "none") && choice("Which key", { managed: "The cloud's", byok: "Your own" }, source, choose),
     field("Your own key", { text: hasOwn ? "Set. Another one takes its place." : "A Gemini API key.", secret: true }, save),
   ];
 }

@@ -46,7 +46,10 @@ function connect() {
         response.resume();
         const { statusCode: status } = response;
         if (status === 401 || status === 403) return become("failed", "auth");
-        if (status === 429) return become("failed", "quota");
+        if (status === 429) {
+            become("failed", "quota");
+            return setTimeout(connect, 60_000); // it may only have been asked too often
+        }
         if (status !== 200) return again();
         become("live");
         response.on("close", again);
