@@ -42,7 +42,7 @@ Text enrolled_agent(const Engine& engine) {
         if (Text agent = state::agent_of_lane(folders, lane, (*token)->token)) return agent;
     if (lane == state::primary_lane)
         if (Text agent = state::primary_agent(folders, engine.lanes)) return agent;
-    return *token ? Text("") : std::nullopt;
+    return lane == state::primary_lane ? std::nullopt : Text("");
 }
 
 }  // namespace

@@ -119,6 +119,7 @@ struct InstallOrder {
     CodingCli cli;
     const std::string& agent;
     const Secret& token;
+    const Path& claude_folder;               // as it was before the agent was removed, which forgets it
     std::optional<std::string> option = {};  // about collaborators
     std::optional<std::string> conversation = {};
 };
@@ -136,8 +137,8 @@ Installation install_agent(engine::Engine& engine, const InstallOrder& order, Li
         append(arguments, {"--codex", *program, "--codex-home", local_agent_cli_home(folders, order.cli, order.agent),
                            "--sandbox", "workspace-write"});
     else
-        append(arguments, {"--claude", *program, "--claude-config-dir", local_claude_config_dir(folders, order.agent),
-                           "--tmux", agents_tmux(engine.layout), "--allow-collaborator"});
+        append(arguments, {"--claude", *program, "--claude-config-dir", order.claude_folder, "--tmux",
+                           agents_tmux(engine.layout), "--allow-collaborator"});
     if (order.conversation) append(arguments, {is_codex ? "--resume-thread" : "--resume-session", *order.conversation});
     if (const auto mcp = mcp_command(engine.layout);
         mcp && names_option(run_agent_script(engine, order.cli, {"install", "--help"}, to_the_end).lines,
@@ -272,6 +273,7 @@ Result<SetupResult> AgentSetup::install_cli(const Reservation& reserved, const S
     if (stop.stop_requested()) return fail("the program is quitting");
 
     // From here on the agent may be gone, so all goes on to its end.
+    const Path claude_folder = local_claude_config_dir(engine_.host.folders, agent);
     Lines lines;
     const auto remove = [&](CodingCli from) {
         const AgentRun run = run_agent_script(engine_, from, {"uninstall", "--agent", agent}, to_the_end);
@@ -281,7 +283,8 @@ Result<SetupResult> AgentSetup::install_cli(const Reservation& reserved, const S
     const auto put_back = [&](std::string stage) {
         SetupResult result{.stage = std::move(stage)};
         if (replaces) {
-            result.rolled_back = install_agent(engine_, {other, agent, token, other_option}, lines).installed();
+            result.rolled_back =
+                install_agent(engine_, {other, agent, token, claude_folder, other_option}, lines).installed();
             result.previous_removed = !result.rolled_back;
         }
         result.lines = lines;
@@ -289,7 +292,7 @@ Result<SetupResult> AgentSetup::install_cli(const Reservation& reserved, const S
     };
     if (replaces && !remove(other)) return SetupResult{.stage = "uninstall", .previous_kept = true, .lines = lines};
     if (!remove(cli)) return put_back("uninstall");
-    Installation installation = install_agent(engine_, {cli, agent, token, option, conversation}, lines);
+    Installation installation = install_agent(engine_, {cli, agent, token, claude_folder, option, conversation}, lines);
     if (installation.installed()) return set_up(engine_, std::move(lines), *std::move(installation.report));
     if (installation.refusal == "resume-not-applied")
         return SetupResult{.stage = installation.refusal,

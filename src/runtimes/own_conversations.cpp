@@ -342,8 +342,10 @@ Result<bool> OwnConversations::take(CodingCli cli, const std::string& agent, con
     if (is_in_use(look_at_clis(home.excluded), cli, found->path, *head))
         return fail("This conversation is still running elsewhere. Stop it there first.");
 
-    const Path target = local_agent_cli_home(engine_.host.folders, cli, agent) / home.transcripts.filename() /
-                        found->path.lexically_relative(home.transcripts);
+    const platform::Folders& folders = engine_.host.folders;
+    const Path agents_home =
+        cli == CodingCli::claude ? local_claude_config_dir(folders, agent) : local_agent_cli_home(folders, cli, agent);
+    const Path target = agents_home / home.transcripts.filename() / found->path.lexically_relative(home.transcripts);
     const auto turn = taking_.lock(stop);
     if (!turn) return fail("the program is quitting");
     std::error_code error;

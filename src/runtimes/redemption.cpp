@@ -62,7 +62,8 @@ std::variant<Redeemed, NotRedeemed> redeem_connect_code(platform::Host& host, co
         const common::Duration limit =
             is_confirmed_by_user ? std::clamp<common::Duration>(left(), 1s, 15s) : common::Duration(15s);
         net::JsonApi server(host, order.api_base, {}, limit,
-                            {.headers = {{"User-Agent", order.user_agent}}, .certificates = order.certificates});
+                            {.headers = {{"Accept", "application/json"}, {"User-Agent", order.user_agent}},
+                             .certificates = order.certificates});
         // Not broken off: the server may have spent the code already.
         const auto response = server.post("/connect/poll", Json::Object{{"device_code", order.code.reveal()}}, {});
         if (!response)

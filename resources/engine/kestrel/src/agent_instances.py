@@ -23,6 +23,10 @@ DATA = data_dir()
 HEARTBEAT = 2
 # How the worker knows its CLI: the bridge to Claude Code, unless the settings name a command.
 BRIDGE = "claude-agent-acp"
+# What an agent of the user's gets of our environment: no key or folder of the engine's.
+KEPT = {"HOME", "USER", "LOGNAME", "TMPDIR", "LANG", "LC_ALL", "PYTHONIOENCODING", "KESTREL_BASH", "XDG_RUNTIME_DIR",
+        "DBUS_SESSION_BUS_ADDRESS"}
+PROXIES = {"http_proxy", "https_proxy", "no_proxy"}
 PLACES = [DATA / "engine/runtime/node/bin", Path.home() / ".npm-global/bin"]
 
 
@@ -76,16 +80,19 @@ class Worker:
         self.entry = entry
         self.log = workspace / "logs" / f"agent-{Path(entry['config']).parent.name}.log"
         self.process, self.restarts, self.last_error, self.next_start = None, -1, None, 0
+        self.failures, self.since = 0, 0  # in a row
 
     def follow(self):
         if self.process and self.process.poll() is not None:
             with suppress(OSError, IndexError):
                 self.last_error = self.log.read_text(errors="replace").splitlines()[-1].removeprefix("error: ")
             self.process = None
-            self.next_start = time.monotonic() + min(2 ** max(self.restarts, 1), 300)
+            self.failures = 1 if time.monotonic() - self.since > 60 else self.failures + 1
+            self.next_start = time.monotonic() + min(2**self.failures, 30)
         if self.process or time.monotonic() < self.next_start:
             return
         self.restarts += 1
+        self.since = time.monotonic()
         command = ["setpriv", "--pdeathsig", "TERM", sys.executable, __file__, "serve", self.entry["config"]]
         with open(os.open(self.log, os.O_WRONLY | os.O_CREAT | os.O_TRUNC, 0o600), "w") as log:
             self.process = subprocess.Popen(command, stdin=subprocess.DEVNULL, stdout=log, stderr=log)
@@ -106,13 +113,16 @@ class Worker:
         return {"id": self.entry["id"], "state": state, **about}
 
 
-def wanted_agents(workspace):
-    """None while the file cannot be read: then all stays as it is."""
+def registered_agents(workspace):
+    """None while the file cannot be read: then all stays as it is. An entry that makes no sense is passed over."""
     try:
         entries = (read_json(workspace / "state/agent-instances.json") or {}).get("instances", [])
-        return {entry["id"]: entry for entry in entries if entry.get("desired", "running") == "running" and entry["config"]}
-    except (OSError, ValueError, KeyError, AttributeError, TypeError):
+        entries = [entry for entry in entries if isinstance(entry, dict)]
+    except (OSError, ValueError, AttributeError, TypeError):
         return None
+    return {
+        entry["id"]: entry for entry in entries if all(isinstance(entry.get(key), str) and entry[key] for key in ("id", "config"))
+    }
 
 
 def workers_of_others():
@@ -124,7 +134,8 @@ def workers_of_others():
             command = shlex.split(lines["ExecStart"])
             if Path(command[0]).is_relative_to(DATA / "bunting"):
                 null = subprocess.DEVNULL
-                needs = {"env": {**os.environ, "PATH": path}, "stdin": null, "stdout": null, "stderr": null, "cwd": "/"}
+                kept = {name: value for name, value in os.environ.items() if name in KEPT or name.lower() in PROXIES}
+                needs = {"env": {**kept, "PATH": path}, "stdin": null, "stdout": null, "stderr": null, "cwd": "/"}
                 yield command, needs
 
 
@@ -148,11 +159,13 @@ def main():
     lock = become_the_only_one(workspace / "state/agent-instances.pid")  # noqa: F841, held until the end
     signal.signal(signal.SIGTERM, lambda *_: sys.exit())
     bring_back_agents()
-    workers = {}
+    workers, stopped = {}, []
     try:
         while True:
-            wanted = wanted_agents(workspace)
-            if wanted is not None:
+            registered = registered_agents(workspace)
+            if registered is not None:
+                wanted = {name: entry for name, entry in registered.items() if entry.get("desired", "running") == "running"}
+                stopped = [Worker(workspace, entry) for name, entry in registered.items() if name not in wanted]
                 for name, worker in list(workers.items()):
                     entry = wanted.get(name)
                     if entry is None or any(entry.get(key) != worker.entry.get(key) for key in ("config", "revision")):
@@ -164,6 +177,7 @@ def main():
                 with suppress(OSError):
                     worker.follow()
             rows = [worker.row() for worker in workers.values()]
+            rows += [{**worker.row(), "state": "stopped"} for worker in stopped if worker.log.exists()]
             status = {"updated_at": time.time(), "heartbeat_seconds": HEARTBEAT, "instances": rows}
             with suppress(OSError):
                 write_private(workspace / "state/agent-instance-status.json", json.dumps(status))
