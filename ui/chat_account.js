@@ -1,6 +1,7 @@
 // The person's account on a chat server. Its token lies only here, and is gone with the page.
 
-export const account = {}; // the server's address as `base`, `user` and `token`, once somebody is signed in
+// Once somebody is signed in: the server by its name as `home`, the address of its chat as `base`, `user` and `token`.
+export const account = {};
 export const link = {}; // where the browser was sent as `url`, and whether it `isNeeded`: none has opened
 
 const makersServer = "wayfarer.example"; // which signs people in to the cloud as well
@@ -21,11 +22,22 @@ export async function askServer(path, body, { base, token } = account) {
 export async function findWays(server) {
   const address = URL.parse(server.includes("://") ? server : `https://${server}`);
   if (!address) throw "This is no name of a server.";
-  const base = address.href.replace(/\/+$/, "");
+  const home = address.href.replace(/\/+$/, "");
+  const base = await findChat(home);
   const { flows = [] } = await askServer("login", undefined, { base });
   const ways = flows.flatMap(({ identity_providers: providers }) => providers ?? []);
   if (ways.length === 0) throw "This server signs nobody in through the browser.";
-  return { base, ways };
+  return { home, base, ways };
+}
+
+// A server's chat may have an address of its own, which only the server knows.
+async function findChat(home) {
+  try {
+    const document = await (await fetch(`${home}/.well-known/matrix/client`)).json();
+    return new URL(document["m.homeserver"].base_url).href.replace(/\/+$/, "");
+  } catch {
+    return home;
+  }
 }
 
 const problems = {
@@ -33,16 +45,16 @@ const problems = {
   "sign-in completed through a browser link": "You are signed in to the cloud now. Sign in to the chat once more.",
 };
 
-export async function signIn(base, { id }, tell) {
+export async function signIn({ home, base }, { id }, tell) {
   link.isNeeded = false;
   tell({ words: "Your browser is open. Go on there.", cancel: () => wyf.invoke("matrix_sso_cancel") });
-  const { host } = new URL(base);
+  const { host } = new URL(home);
   const serverName = host === makersServer ? host : undefined;
   try {
     const token = await wyf.invoke("matrix_sso_login", { homeserverBaseUrl: base, idpId: id, serverName });
     const login = { type: "m.login.token", token, initial_device_display_name: "Tessel" };
     const { access_token, user_id } = await askServer("login", login, { base });
-    Object.assign(account, { base, token: access_token, user: user_id });
+    Object.assign(account, { home, base, token: access_token, user: user_id });
   } catch (problem) {
     if (problem === "sign-in cancelled") return false;
     throw problems[problem] ?? problem;

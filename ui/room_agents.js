@@ -33,7 +33,7 @@ const refusals = {
 };
 
 async function give({ id, name }) {
-  const access = { base: account.base, accessToken: account.token };
+  const access = { base: account.home, accessToken: account.token };
   const { outcome, error, http_status, host_mxid } = await wyf.invoke("signal_host_mint", {
     ...access,
     roomId: id,
@@ -52,7 +52,7 @@ const failures = {
 
 async function takeAway({ id }) {
   const { outcome, steps } = await wyf.invoke("signal_room_teardown", {
-    base: account.base,
+    base: account.home,
     accessToken: account.token,
     roomId: id,
   });

@@ -62,8 +62,7 @@ std::string find_call_service(const Json& document) {
 }
 
 Result<std::string> OwnerProfile::publish(const std::string& homeserver, const common::Secret& token,
-                                          std::stop_token stop) {
-    const uint64_t before = invalidations_;
+                                          const Moment& since, std::stop_token stop) {
     const std::string base = without_end_slashes(homeserver);
     TRY(const Json account, ask(engine_.host, "whoami", base, token, "/_matrix/client/v3/account/whoami",
                                 "wayfarer-desktop-signal-host/1", stop));
@@ -82,16 +81,19 @@ Result<std::string> OwnerProfile::publish(const std::string& homeserver, const c
     const auto workspace = engine_.workspace.resolve_workspace_cached();
     if (!workspace) return fail("could not resolve the engine workspace — is the engine running?");
     const std::scoped_lock lock(mutex_);
-    if (invalidations_ != before) return fail("somebody signed out meanwhile");
+    if (invalidations_ != since.invalidations) return fail("somebody signed out meanwhile");
     CHECK(platform::write_file_atomic(
         *workspace / file,
         common::write_json(Json::Object{
             {"homeserver_client_base", base}, {"livekit_jwt_base", call_service}, {"owner_mxid", owner}})));
-    last_before_profile_ = before;
+    last_before_profile_ = since.invalidations;
+    ++profiles_;
     return owner;
 }
 
-void OwnerProfile::invalidate() { write_invalid(++invalidations_); }
+void OwnerProfile::invalidate(const Moment& since) {
+    if (profiles_ == since.profiles) write_invalid(++invalidations_);
+}
 
 void OwnerProfile::invalidate_soon() {
     engine_.tasks.run("owner-profile", [this, number = ++invalidations_](std::stop_token) { write_invalid(number); });

@@ -100,7 +100,7 @@ Result<std::vector<RoomHosts::Credential>> RoomHosts::find(const std::string& ro
     TRY(const std::vector<std::string> names, room_host_names(std::move(all_names), room_id));
     std::vector<Credential> found;
     for (const std::string& name : names) {
-        TRY(Json value, read(name, stop));
+        Json value = read(name, stop).value_or({});  // one that can't be read may be this room's
         const std::string room = trimmed(value["room_id"]);
         if (room.empty() || room == trimmed(room_id))
             found.push_back({name, key_of_vault_name(name), std::move(value)});
@@ -131,6 +131,7 @@ Result<std::filesystem::path> RoomHosts::request(const std::string& kind, const 
 RoomHosts::Answer RoomHosts::mint(const std::string& base, const std::string& token, const std::string& room,
                                   const std::string& room_name, const std::optional<std::string>& wanted_label,
                                   std::stop_token stop) {
+    const OwnerProfile::Moment begin = owner_.now();
     const std::string room_id = trimmed(room);
     TRY(const std::string key, room_host_key(room_name, room_id));
     std::string label = trimmed(wanted_label.value_or(""));
@@ -158,16 +159,17 @@ RoomHosts::Answer RoomHosts::mint(const std::string& base, const std::string& to
     log(fmt::format("minted key={} label={} host={}", key, label, value["user_id"].text_or("")));
     const std::string homeserver = value["homeserver_url"].text_or("");
     const Result<std::string> owner = homeserver.empty() ? fail("claim-agent returned no homeserver_url")
-                                                         : owner_.publish(homeserver, Secret(token), stop);
+                                                         : owner_.publish(homeserver, Secret(token), begin, stop);
     if (!owner) {
         log("owner-profile not written; invalidating any stale profile (daemon stays gated): " + owner.error().text);
-        owner_.invalidate();
+        owner_.invalidate(begin);
     }
     result.set("host_mxid", value["user_id"]);
     return Json(std::move(result));
 }
 
 RoomHosts::Answer RoomHosts::resume(const std::string& base, const std::string& token, std::stop_token stop) {
+    const OwnerProfile::Moment begin = owner_.now();
     TRY(std::vector<std::string> names, engine_.vault.names(stop));
     std::erase_if(names, [](const std::string& name) { return !is_room_host_name(name); });
     if (names.empty())
@@ -175,11 +177,11 @@ RoomHosts::Answer RoomHosts::resume(const std::string& base, const std::string& 
     std::string homeserver = trimmed(base);
     homeserver.erase(homeserver.find_last_not_of('/') + 1);
     if (homeserver.empty()) return fail("signal_host_resume: empty base");
-    const auto owner = owner_.publish(homeserver, Secret(token), stop);
+    const auto owner = owner_.publish(homeserver, Secret(token), begin, stop);
     if (!owner) {
         log("resume: owner-profile not written; invalidating any stale profile (daemon stays gated): " +
             owner.error().text);
-        owner_.invalidate();
+        owner_.invalidate(begin);
         return fail("signal_host_resume: owner profile not written: " + owner.error().text, owner.error().kind);
     }
 

@@ -91,7 +91,7 @@ struct SignIn::Way {
         const std::string back = common::percent_encode_component(
             fmt::format("http://127.0.0.1:{}/matrix-sso-callback?state={}", port, state));
         const std::string server(trim_name(server_name));
-        if (server.empty())
+        if (server_name.empty())
             return fmt::format("{}/_matrix/client/v3/login/sso/redirect/{}?redirectUrl={}&action=login",
                                base.substr(0, base.find_last_not_of('/') + 1), provider, back);
         if (!is_valid_server_name(server)) return fail("invalid homeserver name");

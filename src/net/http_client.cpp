@@ -144,7 +144,8 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, std::stop_toke
     curl_easy_setopt(transfer, CURLOPT_HTTPHEADER, headers.get());
 
     Exchange exchange{request};
-    const bool has_body = request.method == "POST" || !request.body.empty() || request.upload;
+    const bool wants_body = request.method == "POST" || request.method == "PUT" || request.method == "PATCH";
+    const bool has_body = wants_body || !request.body.empty() || request.upload;
     if (request.upload) {
         const auto size = request.upload->size;
         curl_easy_setopt(transfer, CURLOPT_POST, 1L);

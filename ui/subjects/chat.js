@@ -13,18 +13,18 @@ export const events = {
   "matrix-sso://open-failed": () => Object.assign(link, { isNeeded: true }),
 };
 
-async function enter(base, way, tell) {
-  if ((await signIn(base, way, tell)) === false) return false;
+async function enter(server, way, tell) {
+  if ((await signIn(server, way, tell)) === false) return false;
   choice = undefined;
   await wakeAgents().catch(() => {
     throw "You are signed in, but the agents in your rooms still rest. Sign out and in again to wake them.";
   });
 }
 
-async function begin(server, tell) {
-  const { base, ways } = await findWays(server);
-  if (ways.length === 1) return enter(base, ways[0], tell);
-  choice = { base, ways };
+async function begin(name, tell) {
+  const server = await findWays(name);
+  if (server.ways.length === 1) return enter(server, server.ways[0], tell);
+  choice = server;
 }
 
 const copyLink = () => wyf.invoke("plugin:clipboard-manager|write_text", { text: link.url }).then(() => "Copied.");
@@ -37,7 +37,7 @@ const showSignIn = () => [
       actions: [button("Copy the link", copyLink)],
     }),
   choice?.ways.map((way) =>
-    row(way.name, { key: way.id, actions: [button("Sign in", (tell) => enter(choice.base, way, tell))] }),
+    row(way.name, { key: way.id, actions: [button("Sign in", (tell) => enter(choice, way, tell))] }),
   ),
 ];
 
