@@ -96,7 +96,7 @@ function describeAbsent(status, { away, hasChosen, isInstalled, installing }) {
   if (isInstalled === undefined) return { title: "Looking for your agent…" };
   if (!isInstalled && installing.failed === runtime)
     return { title: `${names[runtime]} is not installed`, advice: installing.problem, action: "set up again", runtime };
-  if (!isInstalled && !hasChosen)
+  if (!isInstalled && !hasChosen && installing.runtime !== runtime)
     return {
       title: "Set up your agent",
       advice: "It thinks with a coding assistant, which Tessel installs for you. That takes a few minutes.",

@@ -100,7 +100,11 @@ export class PageTerminal {
     this.#drawFast();
 
     this.#fit.fit();
-    new ResizeObserver(() => element.clientHeight > 0 && this.#fit.fit()).observe(element);
+    new ResizeObserver(() => {
+      if (element.clientHeight === 0) return;
+      this.#fit.fit();
+      terminal.refresh(0, terminal.rows - 1); // what came while it was hidden
+    }).observe(element);
     isDark.addEventListener("change", () => (terminal.options.theme = isDark.matches ? darkTheme : lightTheme));
     // A right click is the program's, too.
     element.addEventListener("contextmenu", (event) => {

@@ -71,11 +71,13 @@ private:
             g_object_unref(message);
             return static_cast<GDBusMessage*>(nullptr);
         };
+        questions_ = 0;
         g_dbus_connection_add_filter(user_, take, &questions_, nullptr);
     }
 
     const std::filesystem::path folder_;
     std::string address_;
     GDBusConnection* user_ = nullptr;
-    std::atomic<int> questions_ = 0;
+    // Not within the object: the thread sanitizer doesn't see how GLib's thread gets to know that.
+    static inline std::atomic<int> questions_ = 0;
 };

@@ -53,7 +53,7 @@ function describe(runtime, tool, account, isCurrent) {
 
 export const show = ({ current, agent, ...facts }) =>
   group(
-    "Coding tools",
+    "On this computer",
     runtimes.map((runtime) => {
       if (installing.runtime === runtime) return showInstallation(runtime);
       const [tool, account] = ["claude_install_check", "claude_auth_check"].map(
