@@ -63,7 +63,13 @@ void Agent::look_at_screens(std::stop_token stop) {
 }
 
 void Agent::supervise_running_core() {
-    if (engine.core.core_socket_info().agent_live) supervision.launch.rearm_supervision_after_owner_start();
+    engine.tasks.run("repaired-core", [this](std::stop_token stop) {  // it may come only when the repair has ended
+        for (int looks = 0; looks < 60; ++looks) {
+            if (engine.core.core_socket_info().agent_live)
+                return supervision.launch.rearm_supervision_after_owner_start();
+            if (!engine.host.clock.sleep(std::chrono::seconds(5), stop)) return;
+        }
+    });
 }
 
 void Agent::add_commands(commands::Table& table) {

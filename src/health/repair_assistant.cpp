@@ -67,7 +67,8 @@ RepairAssistant::RepairAssistant(engine::Engine& engine, cloud::Session& session
                                  std::function<void()> may_have_repaired)
     : engine_(engine), session_(session), may_have_repaired_(std::move(may_have_repaired)) {
     const auto forget = [this] { is_anothers_ = true; };
-    session.add_step({.signed_in = [=](const std::string&, auto) { forget(); }, .signing_out = forget, .moved = forget});
+    session.add_step(
+        {.signed_in = [=](const std::string&, auto) { forget(); }, .signing_out = forget, .moved = forget});
     engine.tasks.at_end([this](std::stop_token limit) {
         stop();
         if (const auto turn = turn_.lock(std::move(limit))) end_process();
@@ -134,6 +135,7 @@ Result<> RepairAssistant::prepare_environment(const Path& folder, std::stop_toke
     const auto wheel = engine_.layout.resolve_engine_resource("engine/wheels/httpx-0.28.1-py3-none-any.whl");
     if (!base || !wheel) return fail("Bundled Python is unavailable; install the desktop runtime first");
 
+    std::filesystem::remove_all(folder / "venv", error);  // its links may lead to where the data folder was
     CHECK(run_step({.program = *base, .arguments = {"-m", "venv", folder / "venv"}}, stop));
     // Nothing from a stranger's index runs beside the user's session. A path with a blank would be cut in two.
     const std::string wheels = "file://" + common::percent_encode(wheel->parent_path().native(), " \"#%<>?[\\]^`{|}");

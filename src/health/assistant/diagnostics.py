@@ -12,18 +12,20 @@ PRIVATE_ENDINGS = (".db", ".sqlite", ".sqlite3", ".pem", ".key", ".p12")
 PRIVATE_NAMES = ("credential", "secret", "token", "cookie")
 
 SECRET_WORDS = r"(?:token|secret|password|passwd|api[_-]?key|cookie|credential)"
-VALUE = r"""(?:"(?:[^"\\\n]|\\.)*"?|'[^'\n]*'?|[^\s,;&]+)"""
+# In a log, JSON may stand within JSON, its quotes behind backslashes.
+VALUE = r"""(?:"(?:[^"\\\n]|\\.)*"?|'[^'\n]*'?|\\+"[^"\n]*"?|[^\s,&]+)"""
 RULES = [
     (r"\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)?|[@-_])", ""),
     (r"[\x00-\x08\x0b-\x1f\x7f-\x9f]", ""),
     (r"-----BEGIN [A-Z ]*PRIVATE KEY-----[\s\S]*?(?:-----END [A-Z ]*PRIVATE KEY-----|\Z)", "[REDACTED PRIVATE KEY]"),
     (r"(?i)(authorization[\"']?\s*[:=]\s*[\"']?)(?:(?:bearer|basic)\s+)?[^\s\"']+", r"\1[REDACTED]"),
+    (r"(?i)(cookie[\\\"']*\s*:\s*)[^\n]+", r"\1[REDACTED]"),
     # The word may stand anywhere in the key: WYF_REMOTE_TOKEN, "accessToken".
-    (rf"(?i)([\w.-]*{SECRET_WORDS}[\w.-]*[\"']?\s*[:=]\s*){VALUE}", r"\1[REDACTED]"),
+    (rf"(?i)({SECRET_WORDS}[\w.-]{{0,64}}[\\\"']*\s*[:=]\s*){VALUE}", r"\1[REDACTED]"),
     (r"\b(?:sk-|AIza|gh[pousr]_|github_pat_|xox[abp]-)[\w-]{6,}", "[REDACTED]"),
     (r"\beyJ[\w-]+\.[\w-]+\.[\w-]+", "[REDACTED JWT]"),
-    (r"(\b[a-z][a-z0-9+.-]*://[^\s?#\"']+)[?#][^\s\"']+", r"\1?[REDACTED QUERY]"),
-    (r"[\w.+-]+@[\w-]+(?:\.[\w-]+)+", "[EMAIL]"),
+    (r"(\b[a-z][a-z0-9+.-]{0,20}://[^\s?#\"']+)[?#][^\s\"']+", r"\1?[REDACTED QUERY]"),
+    (r"[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63})+", "[EMAIL]"),
 ]
 
 
