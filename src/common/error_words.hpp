@@ -19,4 +19,10 @@ inline std::string error_words(const Error& error) {
     }
 }
 
+// Only why, of a failure that begins with what was tried: "permission denied" of "read /etc/shadow: permission denied".
+inline std::string reason_alone(const Error& error) {
+    const size_t colon = error.text.rfind(": ");
+    return colon == error.text.npos ? error.text : error.text.substr(colon + 2);
+}
+
 }  // namespace common

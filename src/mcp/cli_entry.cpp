@@ -5,6 +5,7 @@
 
 #include <sstream>
 
+#include "common/error_words.hpp"
 #include "common/text.hpp"
 #include "platform/files.hpp"
 #include "state/claude_settings.hpp"
@@ -76,7 +77,7 @@ Result<toml::table> parse_config(const Path& file, const std::string& text) {
 Result<bool> edit_codex_config(const CliEntry& entry) {
     const Path file = entry.folder / "config.toml";
     if (const auto readable = platform::read_file_if_present(file); !readable)
-        return fail(file.native() + ": " + readable.error().text);
+        return fail(file.native() + ": " + common::reason_alone(readable.error()));
     bool changed = false;
     CHECK(platform::edit_file(file, [&](const auto& old) -> Result<std::optional<std::string>> {
         TRY(toml::table config, parse_config(file, old.value_or("")));

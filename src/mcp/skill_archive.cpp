@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "common/error_words.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "mcp/skills.hpp"
@@ -198,7 +199,7 @@ Result<std::string> pack_skill_archive(const Path& skill, std::stop_token stop) 
         if ((total += size) > largest_skill)
             return fail("skill exceeds the 45MB publish cap — trim it or add a .publishignore");
         const auto content = platform::read_file(skill / name);
-        if (!content) return fail("tar " + name + ": " + content.error().text);
+        if (!content) return fail("tar " + name + ": " + common::reason_alone(content.error()));
         const bool is_program = (std::filesystem::status(skill / name, error).permissions() &
                                  std::filesystem::perms::owner_exec) != std::filesystem::perms::none;
         archive_entry_clear(entry.get());

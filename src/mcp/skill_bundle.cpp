@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "common/digest.hpp"
+#include "common/error_words.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "engine/engine.hpp"
@@ -211,7 +212,7 @@ Result<std::string> publish_local_skill(engine::Engine& engine, cloud::Session& 
     const auto signed_in = session.load(stop);
     if (!signed_in) return fail("no cloud session: " + signed_in.error().text, signed_in.error().kind);
     const auto text = platform::read_file(folder / "SKILL.md");
-    if (!text) return fail("read SKILL.md: " + text.error().text);
+    if (!text) return fail("read SKILL.md: " + common::reason_alone(text.error()));
     if (!common::is_utf8(*text)) return fail("read SKILL.md: it is not UTF-8 text");
 
     TRY(const std::string archive, pack_skill_archive(folder, stop));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/error_words.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "platform/files.hpp"
@@ -87,7 +88,7 @@ Result<LocalSkillView> read_local_skill_view(engine::Engine& engine, const std::
     const auto skill = read_skill_entry(folder);
     if (!skill) return fail("no SKILL.md in local skill: " + id);
     const auto text = platform::read_file(folder / (skill->disabled ? disabled_file : skill_file));
-    if (!text) return fail("read SKILL.md: " + text.error().text);
+    if (!text) return fail("read SKILL.md: " + common::reason_alone(text.error()));
     LocalSkillView view{id, skill->disabled, common::to_utf8(std::string_view(*text).substr(0, longest_text))};
     CHECK(walk_skill(folder, {.takes = is_plain_name, .visit = [&](const std::string& path) -> Result<bool> {
                                   view.files.push_back(path);

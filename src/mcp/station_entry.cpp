@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "common/error_words.hpp"
 #include "common/print.hpp"
 #include "common/record.hpp"
 #include "common/text.hpp"
@@ -132,7 +133,7 @@ Result<> sync_station_presence(const Path& folder, const std::string& cloud_user
 
 Result<bool> install_station_session_hook(const Path& folder, const Path& script, const std::string& node) {
     const auto source = platform::read_file(script);
-    if (!source) return fail("read " + script.native() + ": " + source.error().text);
+    if (!source) return fail("read " + script.native() + ": " + common::reason_alone(source.error()));
     const Path copy = folder / hook_file, file = folder / "settings.json";
     const auto copied = platform::read_file(copy);
     const bool is_new = !copied || *copied != *source;

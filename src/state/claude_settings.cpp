@@ -1,5 +1,6 @@
 #include "state/claude_settings.hpp"
 
+#include "common/error_words.hpp"
 #include "platform/file_lock.hpp"
 #include "platform/files.hpp"
 
@@ -20,7 +21,7 @@ Result<Json> parse_settings(const Path& file, const std::optional<std::string>& 
 
 Result<Json> read_claude_settings(const Path& file) {
     const auto text = platform::read_file_if_present(file);
-    if (!text) return fail(file.native() + ": " + text.error().text);
+    if (!text) return fail(file.native() + ": " + common::reason_alone(text.error()));
     return parse_settings(file, *text);
 }
 

@@ -231,8 +231,10 @@ Result<ManagedCredentialsSnapshot> ManagedKey::set_voice_preference(const std::s
         const auto guard = choosing_.lock(stop);
         // Whoever has chosen since tells the cloud himself, and a sync may have told it already.
         const Json credentials = state::read_managed_credentials(*workspace);
-        if (!guard || credentials["cloudPreferencePending"]["preferenceRevision"].as_unsigned() != revision)
-            return false;
+        const Json& pending = credentials["cloudPreferencePending"];
+        if (!guard) return false;
+        if (pending["preferenceRevision"].as_unsigned() != revision)
+            return pending.is_null() && credentials["preferenceRevision"].as_unsigned() == revision;
         const auto session = cloud_.session.load(stop);
         if (!session) return false;  // the next sign-in tells it
         const auto answer = cloud_.calls.send("PATCH", "/api/me", choice_body(choice), stop, *session);
