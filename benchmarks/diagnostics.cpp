@@ -2,7 +2,6 @@
 // report beside the slowest of its sources.
 
 #include <fmt/format.h>
-#include <stdlib.h>
 
 #include <algorithm>
 
@@ -11,7 +10,6 @@
 #include "health/sources.hpp"
 #include "logging/log_slice.hpp"
 #include "platform/files.hpp"
-#include "platform/gio_desktop.hpp"
 #include "time_of.hpp"
 
 namespace {
@@ -72,13 +70,7 @@ void make_report(platform::Host& host, const Path& folder) {
 }  // namespace
 
 int main() {
-    std::string folder = std::filesystem::temp_directory_path() / "quill-bench-XXXXXX";
-    if (!::mkdtemp(folder.data())) common::bug("no folder");
-    platform::GioDesktop desktop("quill");
-    platform::Variables variables = platform::Environment::of_process();
-    variables["HOME"] = folder;
-    platform::Host host(std::move(variables), desktop);
-    read_journey(host, folder);
-    make_report(host, folder);
-    std::filesystem::remove_all(folder);
+    BenchHost home;
+    read_journey(home.host, home.folder);
+    make_report(home.host, home.folder);
 }

@@ -14,7 +14,6 @@
 #include "connections/connect_writer.hpp"
 #include "connections/lane_commands.hpp"
 #include "platform/files.hpp"
-#include "platform/gio_desktop.hpp"
 #include "time_of.hpp"
 
 namespace {
@@ -40,56 +39,47 @@ public:
 }  // namespace
 
 int main() {
-    std::string folder = std::filesystem::temp_directory_path() / "quill-bench-XXXXXX";
-    if (!::mkdtemp(folder.data())) common::bug("no folder");
-    platform::GioDesktop desktop("quill");
-    platform::Variables variables = platform::Environment::of_process();
-    variables["HOME"] = folder;
-    platform::Host host(std::move(variables), desktop);
-    {
-        BenchEngine bench{host, folder};
-        engine::Engine& engine = bench.engine;
-        RecordingControl control;
-        connections::ConnectSessions sessions(host);
-        connections::DeliveryStash stash(host);
-        connections::CoreConnectOffer offer(engine);
-        connections::ConnectWriter writer(engine, control, sessions, stash, offer);
-        const auto connect = [&](int lane, const std::string& token) {
-            const auto outcome = writer.write_connect_env(
-                {.env_line = token, .agent_id = "@a:b.org", .homeserver = fmt::format("s{}.org", lane)}, {});
-            if (!outcome) common::bug(outcome.error().text);
-        };
-        for (int lane = 0; lane < 200; ++lane) connect(lane, "https://relay.org|t");
+    BenchHost home;
+    BenchEngine bench{home.host, home.folder};
+    engine::Engine& engine = bench.engine;
+    RecordingControl control;
+    connections::ConnectSessions sessions(home.host);
+    connections::DeliveryStash stash(home.host);
+    connections::CoreConnectOffer offer(engine);
+    connections::ConnectWriter writer(engine, control, sessions, stash, offer);
+    const auto connect = [&](int lane, const std::string& token) {
+        const auto outcome = writer.write_connect_env(
+            {.env_line = token, .agent_id = "@a:b.org", .homeserver = fmt::format("s{}.org", lane)}, {});
+        if (!outcome) common::bug(outcome.error().text);
+    };
+    for (int lane = 0; lane < 200; ++lane) connect(lane, "https://relay.org|t");
 
-        const double ours =
-            time_of(rounds, [&](int round) { connect(round, fmt::format("https://relay.org|t{}", round)); });
-        const auto channels = engine.layout.data_dir() / "channels";
-        std::vector<std::pair<std::string, std::string>> files;
-        const std::filesystem::path state = channels / "wayfarer/connect-state.json";
-        for (const auto& file : {state, channels / "s1.org/.env", channels / "wayfarer/.env", state, state})
-            files.emplace_back(folder + "/copy", platform::read_file(file).value_or(""));
-        const double loop = time_of(rounds, [&](int) {
-            for (const auto& [file, text] : files) replace(file, text);
-        });
-        fmt::print("a token among 200 lanes: {:.1f} ms, its {} files alone {:.1f} ms\n", ours, files.size(), loop);
+    const double ours =
+        time_of(rounds, [&](int round) { connect(round, fmt::format("https://relay.org|t{}", round)); });
+    const auto channels = engine.layout.data_dir() / "channels";
+    std::vector<std::pair<std::string, std::string>> files;
+    const std::filesystem::path state = channels / "wayfarer/connect-state.json";
+    for (const auto& file : {state, channels / "s1.org/.env", channels / "wayfarer/.env", state, state})
+        files.emplace_back(home.folder + "/copy", platform::read_file(file).value_or(""));
+    const double loop = time_of(rounds, [&](int) {
+        for (const auto& [file, text] : files) replace(file, text);
+    });
+    fmt::print("a token among 200 lanes: {:.1f} ms, its {} files alone {:.1f} ms\n", ours, files.size(), loop);
 
-        HangingControl hanging;
-        commands::Table table;
-        connections::add_lane_commands(table, engine, hanging);
-        const auto call = [&](const std::string& name, const common::Json& arguments, std::stop_token stop) {
-            return table.find(name)->run(
-                {.caller = {}, .name = name, .arguments = arguments, .channel = {}, .answer = {}}, std::move(stop));
-        };
-        const auto ask = [&](int) {
-            if (!call("lane_status", common::Json::Object{{"homeserver", "https://s7.org"}}, {}))
-                common::bug("no status");
-        };
-        const double at_rest = time_of(rounds, ask);
-        const std::jthread restart([&](std::stop_token stop) {
-            (void)call("write_proactive_room", common::Json::Object{{"roomId", "!a:b"}}, std::move(stop));
-        });
-        while (engine.lanes.environment({}).value_or({})["REMOTE_PROACTIVE_ROOM"].empty()) std::this_thread::yield();
-        fmt::print("a lane's status: {:.2f} ms, while the gateway restarts {:.2f} ms\n", at_rest, time_of(rounds, ask));
-    }
-    std::filesystem::remove_all(folder);
+    HangingControl hanging;
+    commands::Table table;
+    connections::add_lane_commands(table, engine, hanging);
+    const auto call = [&](const std::string& name, const common::Json& arguments, std::stop_token stop) {
+        return table.find(name)->run({.caller = {}, .name = name, .arguments = arguments, .channel = {}, .answer = {}},
+                                     std::move(stop));
+    };
+    const auto ask = [&](int) {
+        if (!call("lane_status", common::Json::Object{{"homeserver", "https://s7.org"}}, {})) common::bug("no status");
+    };
+    const double at_rest = time_of(rounds, ask);
+    const std::jthread restart([&](std::stop_token stop) {
+        (void)call("write_proactive_room", common::Json::Object{{"roomId", "!a:b"}}, std::move(stop));
+    });
+    while (engine.lanes.environment({}).value_or({})["REMOTE_PROACTIVE_ROOM"].empty()) std::this_thread::yield();
+    fmt::print("a lane's status: {:.2f} ms, while the gateway restarts {:.2f} ms\n", at_rest, time_of(rounds, ask));
 }

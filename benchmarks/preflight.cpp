@@ -4,7 +4,6 @@
 #include <arpa/inet.h>
 #include <fmt/format.h>
 #include <signal.h>
-#include <stdlib.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -14,7 +13,6 @@
 #include "health/launch_checks.hpp"
 #include "health/preflight.hpp"
 #include "platform/files.hpp"
-#include "platform/gio_desktop.hpp"
 #include "time_of.hpp"
 
 namespace {
@@ -34,8 +32,7 @@ uint16_t listen_somewhere() {
 }  // namespace
 
 int main() {
-    std::string folder = std::filesystem::temp_directory_path() / "quill-bench-XXXXXX";
-    if (!::mkdtemp(folder.data())) common::bug("no folder");
+    BenchHost home;
     std::vector<pid_t> others;
     for (int count = 0; count < 1000; ++count) {
         const pid_t child = ::fork();
@@ -49,39 +46,32 @@ int main() {
     uint16_t port = 0;
     for (int count = 0; count < 2000; ++count) port = listen_somewhere();
 
-    {
-        platform::GioDesktop desktop("quill");
-        platform::Variables variables = platform::Environment::of_process();
-        variables["HOME"] = folder;
-        platform::Host host(std::move(variables), desktop);
-        BenchEngine bench{host, folder};
-        engine::Engine& engine = bench.engine;
-        const std::string module = fmt::format("export const SERVICES = [\n{{ port: {} }},\n];", port);
-        if (!platform::write_file_atomic(engine.layout.engine_dir() / "backend-supervisor.mjs", module))
-            common::bug("cannot write");
+    BenchEngine bench{home.host, home.folder};
+    engine::Engine& engine = bench.engine;
+    const std::string module = fmt::format("export const SERVICES = [\n{{ port: {} }},\n];", port);
+    if (!platform::write_file_atomic(engine.layout.engine_dir() / "backend-supervisor.mjs", module))
+        common::bug("cannot write");
 
-        std::vector<health::Check> checks = health::engine_checks(engine);
-        for (health::Check& check : health::launch_checks(engine)) checks.push_back(std::move(check));
-        std::pair<double, std::string> slowest;
-        double ports = 0;
-        std::vector<std::string> ids;
-        for (const health::Check& check : checks) {
-            const double time = time_of(rounds, [&] { check.look({}, {}); });
-            if (check.id == "ports") ports = time;
-            slowest = std::max(slowest, std::pair(time, check.id));
-            ids.push_back(check.id);
-        }
-        const double by_ss = time_of(rounds, [&] {
-            const auto output = host.children.run({.program = "ss", .arguments = {"-Hltnp"}}, {});
-            if (!output || !output->exit.success()) common::bug("no ss");
-        });
-        fmt::print("who holds a port: {:.0f} ms, ss {:.0f} ms\n", ports, by_ss);
-        health::Preflight preflight(engine.tasks, host.clock, checks);
-        const double all = time_of(rounds, [&] { preflight.run(ids, {}, {}); });
-        fmt::print("all checks: {:.0f} ms, the slowest alone ({}) {:.0f} ms\n", all, slowest.second, slowest.first);
-        engine.tasks.request_stop();
-        engine.tasks.join();
+    std::vector<health::Check> checks = health::engine_checks(engine);
+    for (health::Check& check : health::launch_checks(engine)) checks.push_back(std::move(check));
+    std::pair<double, std::string> slowest;
+    double ports = 0;
+    std::vector<std::string> ids;
+    for (const health::Check& check : checks) {
+        const double time = time_of(rounds, [&] { check.look({}, {}); });
+        if (check.id == "ports") ports = time;
+        slowest = std::max(slowest, std::pair(time, check.id));
+        ids.push_back(check.id);
     }
+    const double by_ss = time_of(rounds, [&] {
+        const auto output = home.host.children.run({.program = "ss", .arguments = {"-Hltnp"}}, {});
+        if (!output || !output->exit.success()) common::bug("no ss");
+    });
+    fmt::print("who holds a port: {:.0f} ms, ss {:.0f} ms\n", ports, by_ss);
+    health::Preflight preflight(engine.tasks, home.host.clock, checks);
+    const double all = time_of(rounds, [&] { preflight.run(ids, {}, {}); });
+    fmt::print("all checks: {:.0f} ms, the slowest alone ({}) {:.0f} ms\n", all, slowest.second, slowest.first);
+    engine.tasks.request_stop();
+    engine.tasks.join();
     for (const pid_t other : others) ::kill(other, SIGKILL);
-    std::filesystem::remove_all(folder);
 }

@@ -1,13 +1,11 @@
 // How long a look at the screens of fifty sessions takes, beside a shell that asks tmux the same.
 
 #include <fmt/format.h>
-#include <stdlib.h>
 
 #include <algorithm>
 
 #include "bench_engine.hpp"
 #include "common/bug.hpp"
-#include "platform/gio_desktop.hpp"
 #include "time_of.hpp"
 
 namespace {
@@ -41,14 +39,6 @@ void compare(platform::Host& host, const Path& folder) {
 }  // namespace
 
 int main() {
-    std::string folder = std::filesystem::temp_directory_path() / "quill-bench-XXXXXX";
-    if (!::mkdtemp(folder.data())) common::bug("no folder");
-    platform::GioDesktop desktop("quill");
-    platform::Variables variables = platform::Environment::of_process();
-    variables["HOME"] = variables["TMUX_TMPDIR"] = folder;
-    variables["KESTREL_TMUX_SOCKET"] = folder + "/core.sock";
-    variables.erase("TMUX");
-    platform::Host host(std::move(variables), desktop);
-    compare(host, folder);
-    std::filesystem::remove_all(folder);
+    BenchHost home;
+    compare(home.host, home.folder);
 }
