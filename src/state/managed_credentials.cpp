@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "common/digest.hpp"
-#include "common/text.hpp"
 #include "common/time_text.hpp"
 #include "platform/files.hpp"
 #include "state/engine_environment.hpp"
@@ -111,7 +110,7 @@ int64_t activation_deadline(const Text& expire_time, std::optional<int64_t> old_
 
 Json read_managed_credentials(const Path& workspace) { return platform::read_json(path_in(workspace)); }
 
-std::string new_operation_id() { return common::replace_all(common::new_uuid_v4(), "cg1-", "op1-"); }
+std::string new_operation_id() { return "op1-" + common::random_uuid(); }
 
 std::vector<OutboxRecord> read_outbox(const Json& document) {
     return common::decode_leniently<std::vector<OutboxRecord>>(document["outbox"]);

@@ -4,7 +4,6 @@
 
 #include "common/digest.hpp"
 #include "common/print.hpp"
-#include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "platform/documents.hpp"
 
@@ -60,7 +59,7 @@ Path request_path(const Path& workspace, const std::string& id) {
 }
 
 Result<> write_request(const Path& workspace, JournalOp& operation, int64_t now) {
-    const ControlRequest request{.id = common::replace_all(common::new_uuid_v4(), "cg1-", "at1-"),
+    const ControlRequest request{.id = "at1-" + common::random_uuid(),
                                  .kind = operation.kind,
                                  .reason_code = operation.reason_code,
                                  .credential_generation = operation.credential_generation,
