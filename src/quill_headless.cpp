@@ -10,13 +10,14 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "app/inherited_environment.hpp"
 #include "app/program.hpp"
 #include "app/resources.hpp"
 #include "app/updates/installed_versions.hpp"
 #include "common/bug.hpp"
 #include "common/print.hpp"
+#include "helpers/modes.hpp"
 #include "platform/files.hpp"
+#include "platform/inherited_environment.hpp"
 #include "shell/headless/headless_shell.hpp"
 #include "shell/headless/headless_shortcuts.hpp"
 
@@ -53,7 +54,7 @@ struct End {
 };
 
 common::Result<End> run(const std::string& path, const std::vector<std::string>& arguments) {
-    const auto removed_environment = app::clean_inherited_environment();
+    const auto removed_environment = platform::clean_inherited_environment();
     platform::ignore_broken_pipes();
     TRY(const Settings settings, read_settings(arguments));
 
@@ -119,6 +120,7 @@ int run_again(char** arguments) {
 }  // namespace
 
 int main(int count, char** arguments) {
+    if (const auto code = helpers::run_mode(count, arguments)) return *code;
     app::become_newest_version(arguments);
     const auto end = run(arguments[0], {arguments + 1, arguments + count});
     if (end) return end->start_again ? run_again(arguments) : end->code;

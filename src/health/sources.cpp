@@ -27,7 +27,7 @@ Json describe_program(const Engine& engine, const std::string& version) {
     const std::string build = platform::read_file(engine.layout.engine_dir() / "build-id.txt").value_or("");
     return Json::Object{{"version", version},
                         {"build_id", common::trim(build)},
-                        {"packaged", !executable.empty() && logging::is_installed_build(executable)},
+                        {"packaged", !executable.empty() && platform::is_installed_build(executable)},
                         {"run_id", engine.app_session_id}};
 }
 

@@ -104,13 +104,6 @@ Result<> create_log_folder(const Path& folder) {
                         platform::system_error_text(error.value()));
 }
 
-bool is_installed_build(const Path& executable) {
-    std::error_code error;
-    for (Path folder = executable.parent_path(); folder.has_relative_path(); folder = folder.parent_path())
-        if (std::filesystem::exists(folder / "CMakeCache.txt", error)) return false;
-    return true;
-}
-
 HostLog::HostLog(const platform::Host& host, const Redaction& redaction, std::string_view version)
     : host_(host),
       redaction_(redaction),
@@ -183,8 +176,8 @@ void HostLog::print_start_lines(std::string_view version) const {
     const Path executable = platform::running_program();
     utsname system{};
     ::uname(&system);
-    common::print_output(
-        fmt::format("applog: version={} arch={} packaged={}", version, system.machine, is_installed_build(executable)));
+    common::print_output(fmt::format("applog: version={} arch={} packaged={}", version, system.machine,
+                                     platform::is_installed_build(executable)));
     common::print_output("applog: exe=" + (executable.empty() ? "<unknown>" : executable.native()));
     common::print_output("applog: home=" + host_.environment.get("HOME").value_or("<unset>"));
     common::print_output("applog: PATH=" + host_.environment.get("PATH").value_or("<unset>"));

@@ -27,9 +27,6 @@ namespace logging {
 std::filesystem::path log_folder(const platform::Folders& folders);
 common::Result<> create_log_folder(const std::filesystem::path& folder);  // for the user's eyes only
 
-// False for a program that still lies in the tree where it was built.
-bool is_installed_build(const std::filesystem::path& executable);
-
 class HostLog {
 public:
     // Takes over standard output, standard error and the recording of crashes.

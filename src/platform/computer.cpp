@@ -90,4 +90,11 @@ std::optional<std::filesystem::path> process_program(int id) {
 
 std::filesystem::path running_program() { return process_program(::getpid()).value_or(""); }
 
+bool is_installed_build(const std::filesystem::path& program) {
+    std::error_code error;
+    for (auto folder = program.parent_path(); folder.has_relative_path(); folder = folder.parent_path())
+        if (std::filesystem::exists(folder / "CMakeCache.txt", error)) return false;
+    return true;
+}
+
 }  // namespace platform

@@ -34,5 +34,7 @@ bool is_process_alive(uint64_t id);  // one that has ended and only waits to be 
 // The file that a process runs, whatever links led there; none for a process of another user.
 std::optional<std::filesystem::path> process_program(int id);
 std::filesystem::path running_program();  // this program's own file; empty when the system does not say
+// False for a program that still lies in the tree where it was built.
+bool is_installed_build(const std::filesystem::path& program);
 
 }  // namespace platform

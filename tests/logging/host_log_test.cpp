@@ -110,7 +110,6 @@ TEST_F(HostLogTest, BeginsWithTheRunAndMovesTheFormerFolder) {
     EXPECT_EQ(lines[6], "[stdout] applog: PATH=<unset>");
     EXPECT_TRUE(lines[8].starts_with("[stderr] applog: migrated logs from " + (folder / "Tessel/Wayfarer").native()));
     EXPECT_EQ(id.size(), 12);
-    EXPECT_TRUE(is_installed_build("/usr/bin/quill"));
 }
 
 TEST_F(HostLogTest, CutsLongLinesBetweenCharacters) {

@@ -10,7 +10,6 @@
 #include "app/updates/version.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
-#include "logging/host_log.hpp"
 #include "platform/computer.hpp"
 #include "platform/files.hpp"
 #include "platform/paths.hpp"
@@ -26,8 +25,12 @@ Path versions_folder(const platform::Folders& folders) { return folders.app_data
 Path program_in(const Path& version) { return version / "usr/bin" / binary_name; }
 
 // Fails with the names of those that are missing.
-Result<> find_libraries(platform::Children& children, const Path& program, std::stop_token stop) {
-    TRY(const platform::Output output, children.run({.program = "ldd", .arguments = {program}}, stop));
+Result<> find_libraries(platform::Children& children, const Path& version, std::stop_token stop) {
+    std::vector<std::string> files = {program_in(version)};
+    const Path windows = version / "usr/lib" / binary_name / "libquill.so";
+    std::error_code error;
+    if (std::filesystem::exists(windows, error)) files.push_back(windows);
+    TRY(const platform::Output output, children.run({.program = "ldd", .arguments = files}, stop));
     const std::string text = output.out + output.error;
     std::vector<std::string> missing;
     for (const std::string_view line : common::lines(text))
@@ -52,7 +55,7 @@ void become_newest_version(char** arguments) {
     own = platform::running_program();
     if (platform::lies_inside(own, folder)) return;  // the package's program has become this one, and named itself
     arguments[0] = own.data();
-    if (!logging::is_installed_build(own)) return;
+    if (!platform::is_installed_build(own)) return;
 
     std::vector<std::string> versions;
     std::error_code error;
@@ -62,7 +65,7 @@ void become_newest_version(char** arguments) {
     platform::Children children(environment);
     for (const std::string& newer : versions) {
         const Path program = program_in(folder / newer);
-        if (find_libraries(children, program, {})) ::execv(program.c_str(), arguments);
+        if (find_libraries(children, folder / newer, {})) ::execv(program.c_str(), arguments);
     }
 }
 
@@ -70,7 +73,7 @@ InstalledVersions::InstalledVersions(platform::Host& host)
     : host_(host), program_(platform::running_program()), folder_(versions_folder(host.folders)) {}
 
 Result<> InstalledVersions::check_possible() const {
-    if (logging::is_installed_build(program_)) return {};
+    if (platform::is_installed_build(program_)) return {};
     return common::fail("this copy runs in the folder in which it was built, so it is updated by building it again");
 }
 
@@ -80,7 +83,7 @@ Result<> InstalledVersions::install(const Path& package, const std::string& vers
         host_.children.run({.program = "dpkg-deb", .arguments = {"--extract", package, unpacked}}, stop));
     if (!output.exit.success())
         return common::fail("the package cannot be unpacked: " + std::string(common::trim(output.error)));
-    if (const auto found = find_libraries(host_.children, program_in(unpacked), stop); !found)
+    if (const auto found = find_libraries(host_.children, unpacked, stop); !found)
         return common::fail("it needs libraries that are missing here (" + found.error().text +
                             "); install its package with apt, which brings them along");
     CHECK(platform::flush_folder(unpacked));

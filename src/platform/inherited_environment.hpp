@@ -5,10 +5,10 @@
 #include <string>
 #include <vector>
 
-namespace app {
+namespace platform {
 
 // Called first of all, while no other thread runs. Gives the names of the session variables that it removed, which are
 // logged as soon as there is a log.
 std::vector<std::string> clean_inherited_environment();
 
-}  // namespace app
+}  // namespace platform

@@ -1,4 +1,4 @@
-#include "app/inherited_environment.hpp"
+#include "platform/inherited_environment.hpp"
 
 #include <unistd.h>
 
@@ -7,7 +7,7 @@
 #include <cstring>
 #include <string_view>
 
-namespace app {
+namespace platform {
 namespace {
 
 constexpr std::string_view shell_and_loader_names[] = {"PS4", "ENV", "BASHOPTS", "BASH_ENV", "SHELLOPTS"};
@@ -80,4 +80,4 @@ std::vector<std::string> clean_inherited_environment() {
     return removed;
 }
 
-}  // namespace app
+}  // namespace platform
