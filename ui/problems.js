@@ -70,6 +70,10 @@ const sentences = [
     /^missing-(claude|codex) — /,
     "Your agent's coding assistant could not be installed. Make sure that this computer is online.",
   ],
+  [
+    /^Not switched: (Claude Code|Codex) does not answer/,
+    (_, name) => `${name} does not answer, so nothing was changed. Try again in a minute.`,
+  ],
   [/^an install is already/, "Something is being installed already. Try again when it is done."],
   [/^a login is already/, "A sign-in is open already. Finish that one first."],
   [/^could not resolve the core's/, noFolder],

@@ -124,7 +124,8 @@ CoreSwitchOutcome RuntimeSwitch::switch_core_runtime(CodingCli target, const Pat
         return failed(target, fmt::format("could not install {}: {}", display_name(target), installed.error().text));
     engine_.sign_in.clear_core_sign_in_cache();  // the user may have signed in a moment ago
     const auto sign_in = engine_.sign_in.cached_cli_auth_status(target, stop);
-    if (!sign_in || (!sign_in->logged_in && !works_with_key(target, stop)) ||
+    if (!sign_in) return not_switched(target, {fmt::format("{} does not answer", display_name(target))});
+    if ((!sign_in->logged_in && !works_with_key(target, stop)) ||
         (target == CodingCli::codex && codex_sign_in_refused(stop))) {
         CoreSwitchOutcome refused = outcome("needs_sign_in", target);
         refused.needs_sign_in = refused.runtime;

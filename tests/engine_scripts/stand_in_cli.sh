@@ -2,10 +2,10 @@
 # stand_in_cli.sh DATA claude|codex
 #
 # Puts a small script where the program and its engine keep that coding CLI, stamped as if the installer had checked it.
-# It repeats what is typed, and is signed in unless there is a file "signed-out" beside it. "work until FILE" keeps it at
-# work until there is such a file; then it writes FILE.reply. That it works it tells as the real one does, and not on its
-# screen. In its sign-in the words "refused", "limited" and "slow" say what becomes of a question, and "old" becomes "new"
-# meanwhile. To sign in, it runs the script "sign-in" beside it.
+# It repeats what is typed. It is signed in unless there is a file "signed-out" beside it, and never says so beside a file
+# "hanging". "work until FILE" keeps it at work until there is such a file; then it writes FILE.reply. That it works it
+# tells as the real one does, and not on its screen. In its sign-in the words "refused", "limited" and "slow" say what
+# becomes of a question, and "old" becomes "new" meanwhile. To sign in, it runs the script "sign-in" beside it.
 set -euo pipefail
 store=$1/cli/$2 kind=$2
 read -r version digest _ < <("$(dirname "$0")/pinned_cli.sh" "$kind")
@@ -31,6 +31,7 @@ say() { # busy|idle
 case "$*" in
     --version) echo "stand-in" ;;
     "auth status"* | *"login status")
+        [[ ! -e $(dirname "$0")/hanging ]] || { touch "$(dirname "$0")/asked" && exec sleep 100; }
         [[ -e $(dirname "$0")/signed-out ]] && is_in=false || is_in=true
         if [[ $* == auth* && $is_in == false && ${ANTHROPIC_API_KEY-} ]]; then
             echo '{"loggedIn": true, "apiKeySource": "ANTHROPIC_API_KEY"}'
