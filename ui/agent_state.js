@@ -48,16 +48,15 @@ export function describeRefusal(code, status) {
   const isMissing = code === "missing-claude" || code === "missing-codex";
   const isSignedOut = code.endsWith("-not-authed");
   const name = names[status.core_runtime];
-  const known = recognise(status.core_refusal_detail);
+  const detail = status.core_refusal_detail?.replace(
+    /^start-cli: refusing to launch: ((Claude Code|Codex) ended at once: )?/,
+    "",
+  );
+  const known = recognise(detail);
   return {
     title: title.replace("NAME", name),
     advice: known ?? advice.replace("NAME", name),
-    detail: known
-      ? undefined
-      : status.core_refusal_detail?.replace(
-          /^start-cli: refusing to launch: ((Claude Code|Codex) ended at once: )?/,
-          "",
-        ),
+    detail: known ? undefined : detail,
     action: isMissing ? "set up again" : isSignedOut ? "sign in" : "start again",
     runtime: isMissing ? status.core_runtime : undefined,
   };

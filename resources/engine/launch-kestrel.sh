@@ -41,7 +41,8 @@ if [[ $socket != "$shared_socket" && -O $shared_socket ]] &&
 fi
 
 { read -r runtime && read -r settings_variable && read -r settings && read -r settings_id; } \
-    < <("$engine/kestrel/scripts/kestrel-config.sh" core) || refuse 11 "the engine's settings cannot be read"
+    < <("$engine/kestrel/scripts/kestrel-config.sh" core) ||
+    refuse 11 "$("$engine/kestrel/scripts/kestrel-config.sh" core 2>&1 >/dev/null | tail -n 1)"
 cli=$data/cli/$runtime/bin/$runtime
 if [[ $runtime == claude ]]; then
     name="Claude Code"

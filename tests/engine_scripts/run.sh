@@ -11,6 +11,10 @@ check "its model can be chosen all the same" gives 13 "" bash "$engine/kestrel/s
 echo '[[ $0 != *launch-kestrel.sh ]] || refuse 5 "tmux not found"' >"$data/run/engine-behaviour"
 check "a test can change what a script does" gives 5 "$refused tmux not found" launch
 rm "$data/run/engine-behaviour"
+damaged=$data/workspace/kestrel.config.local.json
+echo '{"core_config_dirs": [' >"$damaged"
+check "a damaged settings file is named" gives 11 "$refused $damaged: unparseable JSON: .*" launch
+rm "$damaged"
 
 control stop
 settings=$data/workspace/.claude-kestrel

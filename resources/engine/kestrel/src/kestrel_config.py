@@ -29,8 +29,8 @@ def read_json(path):
         return json.loads(path.read_text())
     except FileNotFoundError:
         return None
-    except RecursionError:
-        raise ValueError(f"{path} is nested too deeply") from None
+    except (ValueError, RecursionError) as error:
+        raise ValueError(f"{path}: unparseable JSON: {error}") from None
 
 
 def read_object(path):
@@ -76,9 +76,12 @@ def core_config_dirs():
         CHECKOUT / "kestrel.config.local.json",
         CHECKOUT / "kestrel.config.json",
     ):
-        entries = (read_json(path) or {}).get("core_config_dirs")
-        if isinstance(entries, list):
-            return [{**entry, "value": expand(entry["value"])} for entry in entries]
+        settings = read_json(path) or {}
+        try:
+            if isinstance(entries := settings.get("core_config_dirs"), list):
+                return [{**entry, "value": expand(entry["value"])} for entry in entries]
+        except (AttributeError, KeyError, TypeError):
+            raise ValueError(f"{path}: core_config_dirs is not a list of folders") from None
     return []
 
 
@@ -154,4 +157,7 @@ if __name__ == "__main__":
     question, arguments = sys.argv[1:2], sys.argv[2:]
     if not question or question[0] not in QUESTIONS:
         sys.exit("usage: kestrel-config.sh " + " | ".join(QUESTIONS))
-    QUESTIONS[question[0]](*arguments)
+    try:
+        QUESTIONS[question[0]](*arguments)
+    except (OSError, ValueError) as error:
+        sys.exit(error)
