@@ -25,6 +25,16 @@ Result<Secret> checked(const std::string& value) {
     return Secret(std::move(key));
 }
 
+// The choice of an own key comes before the key. Whoever has none then keeps the cloud's, unless the cloud knows
+// already.
+Result<> take_back_choice(const Path& workspace) {
+    const Json credentials = state::read_managed_credentials(workspace);
+    const Json& choice = credentials["cloudPreferencePending"];
+    const auto revision = choice["preferenceRevision"].as_unsigned();
+    if (choice["mode"] != "byok" || !revision || state::engine_env_has_voice_key(workspace)) return {};
+    return state::adopt_voice_preference(workspace, {}, *revision);
+}
+
 }  // namespace
 
 Result<state::OutboxRecord> OwnKey::commit(const Path& workspace, const std::string& key_name, const std::string& value,
@@ -65,7 +75,10 @@ Result<> OwnKey::roll_forward(const Path& workspace, std::stop_token stop) {
     TRY(const auto entry, secrets_.read_vault_entry(name, stop));
     const bool is_kept = entry && entry->tag == generation;
     if (is_committed) return is_kept ? state::set_engine_env_value(workspace, name, entry->value) : Result<>();
-    if (!is_kept) return state::discard_pending_byok_binding(workspace, generation);
+    if (!is_kept) {
+        CHECK(state::discard_pending_byok_binding(workspace, generation));
+        return take_back_choice(workspace);
+    }
     CHECK(state::set_engine_env_value(workspace, name, entry->value));
     CHECK(state::commit_byok_binding(workspace, generation, "key-added", engine_.host.clock));
     return {};

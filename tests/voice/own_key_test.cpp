@@ -88,6 +88,15 @@ TEST_F(OwnKeyTest, PutsRightWhatHasBrokenOff) {
     write(place / ".env", "A=1\n");
     key.recover(place, {});
     EXPECT_EQ(read(place / ".env"), "A=1\nGEMINI_API_KEY=k2\n");
+
+    const auto preference = [&] { return state::read_managed_credentials(place)["voicePreference"]; };
+    begin("g3");
+    key.recover(place, {});
+    EXPECT_EQ(preference(), Json("byok"));  // there is still the key before it
+    write(place / ".env", "A=1\n");
+    begin("g4");
+    key.recover(place, {});
+    EXPECT_EQ(preference(), Json());
 }
 
 }  // namespace
