@@ -15,6 +15,10 @@ const inputs = {
   hostPublicKey: ["Its own key", { placeholder: "ssh-ed25519 …" }],
 };
 let said = {};
+
+const openedKey = "quill.station";
+export const lastOpened = () => localStorage.getItem(openedKey); // its name, if one was opened here
+
 let isOpen = false;
 let isConnected = false;
 let problem; // why the terminal could not open
@@ -36,6 +40,7 @@ async function connect() {
   terminal.focus();
   try {
     await wyf.invoke("cloud_terminal_attach", { ...terminal.begin(), ...said });
+    localStorage.setItem(openedKey, said.slug);
   } catch (reason) {
     problem = String(reason);
     isOpen = isConnected = false;
