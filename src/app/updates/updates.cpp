@@ -25,6 +25,19 @@ const std::string product{product_name};
 
 constexpr uint64_t largest_package = 1'000'000'000, least_free_space = 100'000'000;
 
+// For whoever has asked. The network's own words are for the log.
+std::string describe_failure(const common::Error& error) {
+    switch (error.kind) {
+        case common::ErrorKind::host_unknown:
+            return "This computer seems to be offline. Try again once it is connected.";
+        case common::ErrorKind::refused:
+        case common::ErrorKind::certificate:
+        case common::ErrorKind::connection:
+        case common::ErrorKind::timed_out: return "The server can't be reached. Try again later.";
+        default: return error.text;
+    }
+}
+
 }  // namespace
 
 Updates::Updates(platform::Host& host, common::Tasks& tasks, shell::Events& events, shell::Shell& shell,
@@ -153,11 +166,12 @@ void Updates::look(bool for_person, std::stop_token stop) {
         const std::string reason = found.error().text + (timed_out ? " Please try again." : "");
         common::print_error("Update check failed: " + reason);
         if (for_person)
-            shell_.ask({.kind = shell::Dialog::Kind::error,
-                        .title = "Update Check Failed",
-                        .message = "Could not check for updates:\n" + reason,
-                        .buttons = {"OK"}},
-                       stop);
+            shell_.ask(
+                {.kind = shell::Dialog::Kind::error,
+                 .title = "Update Check Failed",
+                 .message = "Could not check for updates:\n" + (timed_out ? reason : describe_failure(found.error())),
+                 .buttons = {"OK"}},
+                stop);
         return;
     }
     const bool is_ready = state().stage == State::Stage::ready;
@@ -240,7 +254,7 @@ void Updates::install(bool for_person, std::stop_token stop) {
         if (for_person)
             shell_.ask({.kind = shell::Dialog::Kind::error,
                         .title = "Update Failed",
-                        .message = "The update could not be installed:\n" + reason +
+                        .message = "The update could not be installed:\n" + describe_failure(outcome.error()) +
                                    "\n\nYou can retry from the icon in the tray.",
                         .buttons = {"OK"}},
                        stop);
