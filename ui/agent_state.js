@@ -48,10 +48,8 @@ export function describeRefusal(code, status) {
   const isMissing = code === "missing-claude" || code === "missing-codex";
   const isSignedOut = code.endsWith("-not-authed");
   const name = names[status.core_runtime];
-  const detail = status.core_refusal_detail?.replace(
-    /^start-cli: refusing to launch: ((Claude Code|Codex) ended at once: )?/,
-    "",
-  );
+  const own = code === status.core_refusal_reason ? status.core_refusal_detail : undefined;
+  const detail = own?.replace(/^start-cli: refusing to launch: ((Claude Code|Codex) ended at once: )?/, "");
   const known = recognise(detail);
   return {
     title: title.replace("NAME", name),

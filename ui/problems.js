@@ -26,6 +26,7 @@ const sentences = [
   [/^another chat server was chosen/, "Another chat server was chosen meanwhile."],
   [/^your agent runs outside the app|^your agent's workspace|^could not resolve the core workspace/, noFolder],
   [/^(not connected: )?your agent( on this computer)? did not answer at/, noAnswer],
+  [/it refused this app's key/, "Your agent has another key than Tessel. Restart your agent, then try again."],
   [/^nothing is waiting to connect/, "This offer is over. Add the server again."],
   [/^your agent's local API key could not be read/, noAnswer],
   [

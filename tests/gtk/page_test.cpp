@@ -530,6 +530,15 @@ TEST_F(OwnPage, TellsHowTheAgentIsAndRepairsIt) {
     EXPECT_EQ(fix.arguments["command"], Json("core_restart"));
     fix.answer(Json::Object{{"result", "failed"}, {"reason", "missing-tmux"}});
     words_with("Install the package tmux on this computer.");
+    Json::Object status = *running.as_object();
+    status.set("core_refusal_reason", "core_start_failed");
+    status.set("core_refusal_detail", "start-cli: refusing to launch: Claude Code ended at once: no key");
+    answers_["console_status"] = status;
+    press("Repair");
+    words_with("Restart the agent?");
+    press("Restart");
+    answer("agent_fix_run", Json::Object{{"result", "failed"}});
+    words_with("Claude Code ended at once, and said: “no key”");
 
     Json::Object waiting = health("starting", {});
     waiting.set("activity", Json::Array{Json::Object{{"display_name", "Ann"}, {"waiting_input_count", 2}}});
@@ -539,6 +548,10 @@ TEST_F(OwnPage, TellsHowTheAgentIsAndRepairsIt) {
     press("Repair");
     EXPECT_EQ(answer("agent_fix_run", Json::Object{{"result", "ok"}})["command"], Json("retry_engine_start"));
     words_with("It runs again.");
+    status.set("core_kind", "external");
+    answers_["console_status"] = status;
+    emit("agent-health://changed");
+    words_with("You run it yourself.", "Repair");
 }
 
 TEST_F(OwnPage, TalksWithTheRepairAssistant) {

@@ -1,7 +1,13 @@
 import { describeRefusal } from "../agent_state.js";
 import { ask, button, group, note, row, when } from "../elements.js";
 
-export const asks = { health: () => wyf.invoke("agent_health"), runtime: () => wyf.invoke("get_core_runtime") };
+const askStatus = () => wyf.invoke("console_status");
+
+export const asks = {
+  health: () => wyf.invoke("agent_health"),
+  status: askStatus,
+  tool: async () => wyf.invoke("claude_install_check", { runtime: await wyf.invoke("get_core_runtime") }),
+};
 
 export const events = {
   "agent-health://changed": () => {},
@@ -14,18 +20,21 @@ const failures = {
   "not-bundled": "Its engine is not installed yet. Restart Tessel, which installs it.",
 };
 
-function explain(reason, runtime) {
-  if (!reason) return "It did not say why. Restart Tessel, or send the report below to whoever helps you.";
-  const { title, advice } = describeRefusal(reason, { core_runtime: runtime });
-  return failures[reason] ?? `${title}. ${advice}`;
+async function explain(reason) {
+  if (failures[reason]) return failures[reason];
+  const status = await askStatus();
+  const code = reason ?? status.core_refusal_reason ?? status.core_prereq_reason;
+  if (!code) return "It did not say why. Restart Tessel, or send the report below to whoever helps you.";
+  const { title, advice, detail } = describeRefusal(code, status);
+  return [`${title}.`, advice, detail && `“${detail}”`].filter(Boolean).join(" ");
 }
 
-async function repair(isRunning, runtime) {
+async function repair(isRunning) {
   const text = "It stops what it is doing, and begins a new conversation.";
   if (isRunning && !(await ask("Restart the agent?", text, "Restart", "Not now"))) return false;
   const command = isRunning ? "core_restart" : "retry_engine_start";
   const { result, reason } = await wyf.invoke("agent_fix_run", { command });
-  if (result !== "ok") throw explain(reason, runtime);
+  if (result !== "ok") throw await explain(reason);
   return isRunning ? "It was restarted." : "It runs again.";
 }
 
@@ -40,14 +49,19 @@ function describe({ starting, alive, condition, motion }) {
 
 const silent = { starting: "It has not answered yet.", down: "It has not answered for minutes." };
 
-const showCore = (text, isRunning, runtime) =>
-  row("Your agent", { text, actions: [button("Repair", () => repair(isRunning, runtime))] });
+function showCore(text, isRunning, status, tool) {
+  if (status?.core_kind === "external") return row("Your agent", { text: `${text} You run it yourself.` });
+  const isMissing = tool?.installed === false && !status?.core_running;
+  const setUp = button("Set it up", () => void (location.hash = "#/"));
+  if (isMissing) return row("Your agent", { text: "It has no coding assistant yet.", actions: [setUp] });
+  return row("Your agent", { text, actions: [button("Repair", () => repair(isRunning))] });
+}
 
-function showAgents({ source, agents }, runtime) {
-  if (silent[source]) return [showCore(silent[source], source === "down", runtime)];
+function showAgents({ source, agents }, ...known) {
+  if (silent[source]) return [showCore(silent[source], source === "down", ...known)];
   return agents.map((agent) =>
     agent.role === "core"
-      ? showCore(describe(agent), agent.alive !== false, runtime)
+      ? showCore(describe(agent), agent.alive !== false, ...known)
       : row(agent.label ?? agent.id, { key: agent.id, text: describe(agent) }),
   );
 }
@@ -55,8 +69,8 @@ function showAgents({ source, agents }, runtime) {
 const showWaiting = ({ agent_id: id, display_name: name, waiting_input_count: count }) =>
   count > 0 && note(`${name ?? id} waits for your answer in the chat.`);
 
-export const show = ({ health, runtime }) =>
+export const show = ({ health, status, tool }) =>
   group(
     "Agents",
-    when(health, (health) => [...showAgents(health, runtime.value), ...(health.activity ?? []).map(showWaiting)]),
+    when(health, (health) => [...showAgents(health, status.value, tool.value), ...(health.activity ?? []).map(showWaiting)]),
   );
