@@ -10,6 +10,7 @@
 #include "app/context/product.hpp"
 #include "app/program.hpp"
 #include "app/resources.hpp"
+#include "app/updates/installed_versions.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "platform/gio_desktop.hpp"
@@ -70,7 +71,10 @@ common::Result<int> run(const std::string& path, const std::vector<std::string>&
     const std::string folder = std::filesystem::current_path(error).string();
     TRY(const auto instance,
         app::SingleInstance::claim(host.folders.app_data_dir() / "run", {arguments, folder, activation}, host.clock));
-    if (!instance) return 0;
+    if (!instance) {
+        app::InstalledVersions(host).forget_failed_starts();
+        return 0;
+    }
 
     const std::filesystem::path resources = app::find_resources();
     TRY(const auto shell, shell::gtk::make_gtk_shell({.name = std::string(app::product_name),

@@ -338,6 +338,7 @@ bool Program::second_start(const app::Start& start) {
 
 void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     if (quitting_.exchange(true)) return;
+    if (code == 0) updates_.forget_failed_starts();
     menus_.end();  // the engine's end takes seconds
     window_memory_.save();
     const bool ends_for_good = engine != supervision::EngineStop::AtQuit::restart_program;

@@ -27,6 +27,7 @@ common::Result<> Program::set_up(std::stop_token stop) {
     menus_.start();
     developer_mode_.start();
     boot_.set_host_status("ready");
+    updates_.forget_failed_starts();
     if (start_.on_ready) start_.on_ready(*this);
     wait_for_page(stop);
     connections_.homeserver.align_engine(stop);
@@ -81,6 +82,7 @@ common::Result<> Program::show_start_up_error(const common::Error& error, std::s
                                            ").\n\nOpen Tessel again. If it still can't open, restart this computer."),
                 .buttons = {"Quit Tessel"}},
                stop);
+    updates_.forget_failed_starts();
     // Whoever has the port may be another copy of the program, and the engine its own.
     quit(1, supervision::EngineStop::AtQuit::keep_engine);
     return {};

@@ -31,7 +31,7 @@ function describe({ status, version, notes, percent, error }) {
     ];
   if (status === "available") return [`Version ${version} is available`, { text: notes, actions: [install("Install")] }];
   if (status === "failed")
-    return [`Version ${version} could not be installed`, { text: error, actions: [install("Try again")] }];
+    return [`The update to version ${version} has failed`, { text: error, actions: [install("Try again")] }];
   return ["Newer versions", { text: "Tessel looks for them every six hours.", actions: [button("Look now", look)] }];
 }
 

@@ -24,6 +24,25 @@ Path versions_folder(const platform::Folders& folders) { return folders.app_data
 
 Path program_in(const Path& version) { return version / "usr/bin" / binary_name; }
 
+// Holds how many starts of the version in this folder have failed in a row.
+Path failures_of(const Path& version) { return version / "failed-starts"; }
+
+uint64_t count_failures(const Path& version) {
+    return common::parse_unsigned(common::trim(platform::read_file(failures_of(version)).value_or(""))).value_or(0);
+}
+
+constexpr uint64_t most_failures = 2;
+
+// The newest first.
+std::vector<std::string> find_newer_versions(const Path& folder) {
+    std::vector<std::string> versions;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(folder, error))
+        if (const std::string name = entry.path().filename(); is_newer(name, version)) versions.push_back(name);
+    std::ranges::sort(versions, is_newer);
+    return versions;
+}
+
 // Fails with the names of those that are missing.
 Result<> find_libraries(platform::Children& children, const Path& version, std::stop_token stop) {
     std::vector<std::string> files = {program_in(version)};
@@ -57,15 +76,13 @@ void become_newest_version(char** arguments) {
     arguments[0] = own.data();
     if (!platform::is_installed_build(own)) return;
 
-    std::vector<std::string> versions;
-    std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(folder, error))
-        if (const std::string name = entry.path().filename(); is_newer(name, version)) versions.push_back(name);
-    std::ranges::sort(versions, is_newer);
     platform::Children children(environment);
-    for (const std::string& newer : versions) {
-        const Path program = program_in(folder / newer);
-        if (find_libraries(children, folder / newer, {})) ::execv(program.c_str(), arguments);
+    for (const std::string& newer : find_newer_versions(folder)) {
+        const Path place = folder / newer, program = program_in(place);
+        const uint64_t failures = count_failures(place);
+        if (failures >= most_failures || !find_libraries(children, place, {})) continue;
+        (void)platform::write_file_atomic(failures_of(place), std::to_string(failures + 1));
+        ::execv(program.c_str(), arguments);
     }
 }
 
@@ -91,6 +108,18 @@ Result<> InstalledVersions::install(const Path& package, const std::string& vers
     if (std::filesystem::exists(folder_ / version, error)) CHECK(move(folder_ / version, folder_ / ".replaced"));
     CHECK(move(unpacked, folder_ / version));
     return platform::flush_folder(folder_);
+}
+
+void InstalledVersions::forget_failed_starts() const {
+    std::error_code error;
+    if (platform::lies_inside(program_, folder_))
+        std::filesystem::remove(failures_of(program_.parent_path().parent_path().parent_path()), error);
+}
+
+std::optional<std::string> InstalledVersions::find_failed() const {
+    for (const std::string& newer : find_newer_versions(folder_))
+        if (count_failures(folder_ / newer) >= most_failures) return newer;
+    return std::nullopt;
 }
 
 void InstalledVersions::remove_old() const {

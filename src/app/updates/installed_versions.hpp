@@ -4,6 +4,7 @@
 // folder has none.
 
 #include <filesystem>
+#include <optional>
 #include <stop_token>
 #include <string>
 
@@ -12,8 +13,9 @@
 
 namespace app {
 
-// Comes first in main(). Becomes the newest version that finds its libraries, or returns when that is this one. Then
-// `arguments[0]` is the path by which the program is started again, and which a newer package replaces.
+// Comes first in main(). Becomes the newest version that finds its libraries and has not failed twice in a row, or
+// returns when that is this one. Then `arguments[0]` is the path by which the program is started again, and which a
+// newer package replaces.
 void become_newest_version(char** arguments);
 
 class InstalledVersions {
@@ -26,6 +28,12 @@ public:
     // Whenever this is interrupted, the version is there as a whole or not at all.
     common::Result<> install(const std::filesystem::path& package, const std::string& version,
                              std::stop_token stop) const;
+
+    // Every start of an installed version counts as failed until the program says this: it is ready, or it ends for a
+    // reason that is not the version's.
+    void forget_failed_starts() const;
+    // The newest version that is no longer started, if it is newer than this one. Installed again, it is.
+    std::optional<std::string> find_failed() const;
 
     // All in the folder that is older than this program, or no whole version. Not while one is being installed.
     void remove_old() const;

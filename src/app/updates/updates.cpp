@@ -59,6 +59,15 @@ Updates::Updates(platform::Host& host, common::Tasks& tasks, shell::Events& even
 
 void Updates::start(const Path& program) {
     tasks_.run("program-file", [=, this](std::stop_token stop) { watch_program(program, stop); });
+    if (const auto failed = versions_.find_failed()) {
+        const std::string now = "so version " + std::string(version) + " runs";
+        common::print_error("updates: version " + *failed + " has failed at two starts, " + now);
+        {
+            std::scoped_lock lock(mutex_);
+            announced_ = *failed;  // it is no news
+        }
+        set_state({.stage = State::Stage::failed, .version = *failed, .error = "It did not start, " + now + "."});
+    }
     watch_.start();
 }
 

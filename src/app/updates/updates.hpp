@@ -35,6 +35,7 @@ public:
     // From now on it looks by itself. `program` is the file whose replacement by a newer package the pages hear of.
     void start(const std::filesystem::path& program);
     void add_commands(commands::Table& table);
+    void forget_failed_starts() const { versions_.forget_failed_starts(); }
 
     // "Check for Updates…" in a menu. It answers in dialogs, and returns when all is done.
     enum class Menu { help, tray };  // the tray's entry installs at once what has been found already
