@@ -176,8 +176,9 @@ void Program::connect_tools() {
         if (const auto synced = mcp_.station.run_station_mcp_sync(std::move(stop)); !synced)
             common::print_error(label + ": station MCP registration skipped: " + synced.error().text);
     };
-    cloud_.session.add_step(
-        {.signed_in = sync_cloud, .signed_out = [this](std::stop_token) { mcp_.station.remove_station_mcp_entry(); }});
+    cloud_.session.add_step({.signed_in = sync_cloud, .signed_out = [this](std::stop_token stop) {
+                                 mcp_.station.remove_station_mcp_entry(std::move(stop));
+                             }});
     cloud_.relay.owner_changed = [this](std::stop_token stop) {
         (void)mcp_.station.run_station_mcp_sync(std::move(stop));
     };

@@ -130,7 +130,7 @@ Result<bool> AgentMcp::register_agent_mcp(std::stop_token stop) {
         const std::scoped_lock lock(mutex_);
         entry_ = entry;
     }
-    TRY(const bool is_entry_new, register_agent_mcp_servers(entry, engine_.host.clock));
+    TRY(const bool is_entry_new, register_agent_mcp_servers(entry, engine_.host.clock, std::move(stop)));
     if (is_new || is_entry_new || !state::mcp_registered_at(folders)) {
         const int64_t now = common::unix_ms(engine_.host.clock.real_time()) / 1000;
         if (const auto noted = state::note_mcp_registration(folders, now); !noted)

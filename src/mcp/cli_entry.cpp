@@ -114,15 +114,16 @@ std::optional<Json> read_entry(CodingCli cli, const Path& folder) {
 
 }  // namespace
 
-Result<bool> register_agent_mcp_servers(const CliEntry& entry, common::Clock& clock) {
+Result<bool> register_agent_mcp_servers(const CliEntry& entry, common::Clock& clock, std::stop_token stop) {
     if (entry.cli == CodingCli::codex) return edit_codex_config(entry);
-    return state::edit_claude_json(entry.folder, clock, [&](Json::Object& settings) -> Result<> {
+    const auto add = [&](Json::Object& settings) -> Result<> {
         TRY(Json::Object* const servers, state::object_in(settings, "mcpServers", entry.folder / ".claude.json"));
         if (const Json* former = servers->find(former_name); former && is_legacy_proxy_entry(*former))
             servers->remove(former_name);
         servers->set(name, value_of(entry));
         return {};
-    });
+    };
+    return state::edit_claude_json(entry.folder, clock, add, std::move(stop));
 }
 
 bool agent_mcp_entry_present(CodingCli cli, const Path& folder) { return read_entry(cli, folder).has_value(); }

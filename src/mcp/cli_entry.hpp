@@ -4,6 +4,7 @@
 // of a "config.toml". Any thread may call.
 
 #include <filesystem>
+#include <stop_token>
 
 #include "common/clock.hpp"
 #include "common/json.hpp"
@@ -21,7 +22,7 @@ struct CliEntry {
 };
 
 // Whether it wrote. A damaged file is never written.
-common::Result<bool> register_agent_mcp_servers(const CliEntry& entry, common::Clock& clock);
+common::Result<bool> register_agent_mcp_servers(const CliEntry& entry, common::Clock& clock, std::stop_token stop);
 bool agent_mcp_entry_present(state::CodingCli cli, const std::filesystem::path& folder);
 bool agent_mcp_entry_current(const CliEntry& entry);
 

@@ -93,25 +93,26 @@ std::optional<EntryPresence> read_station_presence(const Path& folder) {
 }
 
 Result<bool> install_station_mcp_entry(const Path& folder, common::Clock& clock, const std::string& cloud_base,
-                                       const common::Secret& token) {
-    return state::edit_claude_json(folder, clock, [&](Json::Object& settings) -> Result<> {
+                                       const common::Secret& token, std::stop_token stop) {
+    const auto add = [&](Json::Object& settings) -> Result<> {
         TRY(Json::Object* const servers, state::object_in(settings, "mcpServers", folder / ".claude.json"));
         servers->set(name, Json::Object{{"type", "http"},
                                         {"url", cloud_base + "/api/mcp/v1"},
                                         {"headers", Json::Object{{"Authorization", "Bearer " + token.reveal()}}},
                                         {"alwaysLoad", true}});
         return {};
-    });
+    };
+    return state::edit_claude_json(folder, clock, add, std::move(stop));
 }
 
-Result<bool> remove_station_mcp_entry(const Path& folder, common::Clock& clock) {
+Result<bool> remove_station_mcp_entry(const Path& folder, common::Clock& clock, std::stop_token stop) {
     remove_from_copies(folder);
     if (!station_entry_present(folder)) {  // also where there is nothing that could be locked
         CHECK(state::read_claude_settings(folder / ".claude.json"));
         CHECK(sync_station_presence(folder, {}, clock.real_time()));
         return false;
     }
-    TRY(const bool removed, state::edit_claude_json(folder, clock, remove_entry));
+    TRY(const bool removed, state::edit_claude_json(folder, clock, remove_entry, std::move(stop)));
     remove_from_copies(folder);  // Claude Code may have made another one meanwhile
     CHECK(sync_station_presence(folder, {}, clock.real_time()));
     return removed;

@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <optional>
+#include <stop_token>
 #include <string>
 
 #include "common/clock.hpp"
@@ -23,9 +24,11 @@ std::optional<EntryPresence> read_station_presence(const std::filesystem::path& 
 
 // Both tell whether they wrote.
 common::Result<bool> install_station_mcp_entry(const std::filesystem::path& folder, common::Clock& clock,
-                                               const std::string& cloud_base, const common::Secret& token);
+                                               const std::string& cloud_base, const common::Secret& token,
+                                               std::stop_token stop);
 // Also from the copies that Claude Code makes of its settings.
-common::Result<bool> remove_station_mcp_entry(const std::filesystem::path& folder, common::Clock& clock);
+common::Result<bool> remove_station_mcp_entry(const std::filesystem::path& folder, common::Clock& clock,
+                                              std::stop_token stop);
 
 // Makes the record fit the entry. Without a user it says that nobody knows.
 common::Result<> sync_station_presence(const std::filesystem::path& folder, const std::string& cloud_user_id,

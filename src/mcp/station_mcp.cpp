@@ -16,13 +16,13 @@ void log(const std::string& line) { common::print_error("station_mcp: " + line);
 }  // namespace
 
 Result<bool> StationMcp::run_station_mcp_sync(std::stop_token stop) {
-    const auto session = session_.read_cloud_identity(std::move(stop));
+    const auto session = session_.read_cloud_identity(stop);
     if (!session) return common::fail("no cloud session yet: " + session.error().text, session.error().kind);
-    return sync_station_mcp_files(*session);
+    return sync_station_mcp_files(*session, std::move(stop));
 }
 
 // Each step is done, whatever became of the one before.
-Result<bool> StationMcp::sync_station_mcp_files(const engine::CloudSessionInfo& session) {
+Result<bool> StationMcp::sync_station_mcp_files(const engine::CloudSessionInfo& session, std::stop_token stop) {
     const engine::ConfigScript::Memo memo(engine_.config);
     TRY(const auto folder, engine_.workspace.resolve_core_config_dir(CodingCli::claude));
     if (!gate_.owner_gate_allows(state::read_wayfarer_owner(folder), session.user_id, "station_mcp")) return false;
@@ -30,7 +30,8 @@ Result<bool> StationMcp::sync_station_mcp_files(const engine::CloudSessionInfo& 
         if (!outcome) log(step + " write failed: " + outcome.error().text);
         return outcome && *outcome;
     };
-    const auto entry = install_station_mcp_entry(folder, engine_.host.clock, session.api_base, session.token);
+    const auto entry =
+        install_station_mcp_entry(folder, engine_.host.clock, session.api_base, session.token, std::move(stop));
     bool changed = outcome_of("mcpServers", entry);
     if (entry)  // else the record would name this user over the token of another
         if (const auto synced = sync_station_presence(folder, session.user_id, engine_.host.clock.real_time()); !synced)
@@ -46,10 +47,10 @@ Result<bool> StationMcp::sync_station_mcp_files(const engine::CloudSessionInfo& 
     return changed;
 }
 
-void StationMcp::remove_station_mcp_entry() {
+void StationMcp::remove_station_mcp_entry(std::stop_token stop) {
     const auto folder = engine_.workspace.resolve_core_config_dir(CodingCli::claude);
     if (!folder) return;
-    const auto removed = mcp::remove_station_mcp_entry(*folder, engine_.host.clock);
+    const auto removed = mcp::remove_station_mcp_entry(*folder, engine_.host.clock, std::move(stop));
     if (!removed) log("the cloud's tools could not be taken away: " + removed.error().text);
 }
 

@@ -30,10 +30,10 @@ public:
     void add_commands(commands::Table& table);
 
     common::Result<bool> run_station_mcp_sync(std::stop_token stop);  // whether anything was new
-    void remove_station_mcp_entry();                                  // nobody is signed in any more
+    void remove_station_mcp_entry(std::stop_token stop);              // nobody is signed in any more
 
 private:
-    common::Result<bool> sync_station_mcp_files(const engine::CloudSessionInfo& session);
+    common::Result<bool> sync_station_mcp_files(const engine::CloudSessionInfo& session, std::stop_token stop);
     StationMcpStatus station_mcp_status(std::stop_token stop);
 
     engine::Engine& engine_;

@@ -25,9 +25,11 @@ Result<Json> read_claude_settings(const Path& file) {
     return parse_settings(file, *text);
 }
 
-Result<bool> edit_claude_json(const Path& folder, common::Clock& clock, const platform::Change& change) {
+Result<bool> edit_claude_json(const Path& folder, common::Clock& clock, const platform::Change& change,
+                              std::stop_token stop) {
     const Path file = folder / ".claude.json";
-    TRY(const auto lock, platform::lock_folder(file.native() + ".lock", clock, std::chrono::seconds(15)));
+    TRY(const auto lock,
+        platform::lock_folder(file.native() + ".lock", clock, std::chrono::seconds(15), std::move(stop)));
     std::error_code ignored;
     if (std::filesystem::exists(file, ignored))
         std::filesystem::permissions(file, std::filesystem::perms(0600), ignored);

@@ -5,6 +5,7 @@
 // Claude Code waits a quarter of a minute for our change to end, and then loses its own: a change only computes.
 
 #include <filesystem>
+#include <stop_token>
 
 #include "common/clock.hpp"
 #include "common/json.hpp"
@@ -19,7 +20,7 @@ common::Result<common::Json> read_claude_settings(const std::filesystem::path& f
 // Whether it wrote: not when the members are as they were. The change may be called again. Secrets stand in
 // ".claude.json", so that nobody else may read it from then on.
 common::Result<bool> edit_claude_json(const std::filesystem::path& folder, common::Clock& clock,
-                                      const platform::Change& change);
+                                      const platform::Change& change, std::stop_token stop = {});
 common::Result<bool> edit_claude_settings(const std::filesystem::path& file, const platform::Change& change);
 
 // For a change: the object of that name among the members, made when it is missing. Fails when something else is there.

@@ -13,7 +13,7 @@ protected:
     std::string add(CodingCli cli) {
         const CliEntry entry{
             cli, folder.path(), "/node", "/e/engine/wyf-mcp-proxy.mjs", {{"WYF_MCP_DESCRIPTOR", "/d"}}};
-        const auto changed = register_agent_mcp_servers(entry, host.clock);
+        const auto changed = register_agent_mcp_servers(entry, host.clock, {});
         EXPECT_EQ(agent_mcp_entry_current(entry), bool(changed));
         return !changed ? changed.error().text : *changed ? "changed" : "unchanged";
     }
