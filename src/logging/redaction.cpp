@@ -47,7 +47,7 @@ constexpr auto character_classes = [] {
     add("(<[{\\", opener);
     add("\"'`", quote | value_end);
     add("),;>]}", value_end);
-    add("=:-", before_value);
+    add("=:-%", before_value);
     return classes;
 }();
 
@@ -187,9 +187,19 @@ Span find_option_value(std::string_view text, size_t at) {
     return text.substr(value.start).starts_with('-') ? Span() : value;  // the next option
 }
 
+// "abc" in "?next=%2F%3Ftoken%3Dabc", an address within another.
+Span find_escaped_value(std::string_view text, size_t at) {
+    if (!equals_lower(text.substr(at, 3), "%3d")) return {};
+    std::string_view key = key_before(text, at);
+    const bool is_parameter = text.substr(0, key.data() - text.data()).ends_with('%') && key.size() > 2;
+    if (is_parameter) key.remove_prefix(2);  // of the escape before it
+    return is_secret_key(key) || (is_parameter && is_secret_query_key(key)) ? find_value(text, at + 3) : Span();
+}
+
 // What the character at this place makes a secret; it may be empty.
 Span find_secret(std::string_view text, size_t at) {
     if (text[at] == '-') return find_option_value(text, at);
+    if (text[at] == '%') return find_escaped_value(text, at);
     if (text.substr(at).starts_with("://"))
         if (const Span user = find_user_information(text, at + 3); user.end > user.start) return user;
     const std::string_view key = key_before(text, at);
@@ -227,6 +237,29 @@ bool is_commit_id(std::string_view word) {
            word.find_first_not_of("0123456789abcdefABCDEF") == std::string_view::npos;
 }
 
+// Letters among digits among letters, as they come out of a machine: "abc123xyz", though not "missing-python3".
+bool looks_made(std::string_view word) {
+    int changes = 0;
+    for (size_t at = 1; at < word.size(); ++at)
+        changes +=
+            (is(word[at - 1], letter) && is(word[at], digit)) || (is(word[at - 1], digit) && is(word[at], letter));
+    return word.size() >= 8 && changes >= 2;
+}
+
+// "code=abc123xyz" and "the API key is abc123", though not "exit code=5" or "the API key is missing".
+bool is_told_before(std::string_view text, size_t at) {
+    constexpr std::string_view verb = " is ";
+    constexpr size_t enough = 64;  // to know it by
+    std::string_view before = text.substr(0, at), value = text.substr(at, enough);
+    if (before.ends_with('"')) before.remove_suffix(1);
+    const bool is_code = before.ends_with("code=");
+    if (!is_code && !before.ends_with(verb)) return false;
+    value = value.substr(0, find_value_end(value, 0));
+    if (is_code) return looks_made(value);
+    return value.size() >= 6 && std::ranges::any_of(value, [](char c) { return is(c, digit); }) &&
+           is_secret_key(key_before(text, before.size() - verb.size()));
+}
+
 std::string hide_tokens(std::string_view text, std::string_view line, const std::vector<std::string>& prefixes) {
     MaskedCopy copy(text);
     std::optional<bool> speaks_of_secrets;  // known once there is a commit id, which stays in other lines
@@ -240,8 +273,11 @@ std::string hide_tokens(std::string_view text, std::string_view line, const std:
         return *speaks_of_secrets;
     };
     for (size_t at = 0; at < text.size();) {
-        const size_t end = skip(text, at, word);
-        if (end - at >= 3 && is_token(text.substr(at, end - at))) copy.hide(at, end);
+        size_t end = skip(text, at, word);
+        if (end > at && is_told_before(text, at))
+            copy.hide(at, end = find_value_end(text, end));
+        else if (end - at >= 3 && is_token(text.substr(at, end - at)))
+            copy.hide(at, end);
         at = end + 1;
     }
     return copy.finish();

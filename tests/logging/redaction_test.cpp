@@ -37,6 +37,12 @@ TEST(ApplogRedact, HidesCredentialsAndNothingElse) {
          "run --token «redacted» --api-key '«redacted»' "
          "--secret --quiet - token"},
         {"to https://h.org/?page=2&code=abc#x, code=5", "to https://h.org/?page=2&code=«redacted», code=5"},
+        {"to https://h.org/?next=%2Fa%3Fpage%3D2%26token%3Dabc and %3Fcode%3dabc, monkey%3D5",
+         "to https://h.org/?next=%2Fa%3Fpage%3D2%26token%3D«redacted» and %3Fcode%3d«redacted», monkey%3D5"},
+        {"auth_code=4/0AX4Xf-h, code=\"abc123xyz\" code=ERR_HTTP2_ERROR code=missing-python3",
+         "auth_code=«redacted», code=\"«redacted»\" code=ERR_HTTP2_ERROR code=missing-python3"},
+        {"the API key is abc123. The key is missing, the password is \"hunter2\", this is abc123",
+         "the API key is «redacted» The key is missing, the password is \"«redacted»\", this is abc123"},
         {"by ftp://ann:p@ss@h.org/a@b or https://h.org/@c, @d",
          "by ftp://«redacted»@h.org/a@b or https://h.org/@c, @d"},
         {"using basic settings", "using basic «redacted»"},
