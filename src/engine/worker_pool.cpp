@@ -47,7 +47,7 @@ common::Result<bool> run_remedy(Engine& engine, const std::string& action, std::
         log("ok");
         return true;
     }
-    const std::string problem = output ? fmt::format("exited {}: {}", output->exit.code.value_or(-1),
+    const std::string problem = output ? fmt::format("exited exit code: {}: {}", output->exit.code.value_or(-1),
                                                      common::trim(common::to_utf8(output->error)))
                                        : output.error().text;
     log(problem);
