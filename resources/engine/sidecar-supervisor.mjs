@@ -3,7 +3,7 @@
 //
 // The program starts one whenever it wants to talk to it: a line on the standard input says who is signed in to the
 // cloud. The newest one that is talked to replaces all others. It outlives the program, and ends at SIGTERM. But when the
-// program has gone because its user has logged out, it ends the engine.
+// program has gone and its user has logged out, it ends the engine.
 
 import { execFile, spawn } from "node:child_process";
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
@@ -90,14 +90,18 @@ function listen() {
     });
 }
 
-// A program that starts anew replaces us within seconds.
-async function endAfterLogout() {
-    await sleep(5000);
+async function isUserLoggedOut() {
+    const question = ["show-user", `${process.getuid()}`, "--property=State", "--value"];
     const state = await new Promise((resolve) => {
-        const question = ["show-user", `${process.getuid()}`, "--property=State", "--value"];
         execFile("loginctl", question, { timeout: 5000 }, (_, answer) => resolve(answer));
     });
-    if (state?.trim() !== "closing") return;
+    return state?.trim() === "closing";
+}
+
+// A program that starts anew replaces us within seconds. Where the engine was to run on, its user logs out later.
+async function endAfterLogout() {
+    await sleep(5000);
+    while (!(await isUserLoggedOut())) await sleep(60_000);
     console.log("the user has logged out; the engine ends");
     const script = join(dirname(process.argv[1]), "kestrel-ctl.sh");
     const control = (verb) => {
