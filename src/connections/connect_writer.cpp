@@ -165,12 +165,17 @@ Result<std::string> ConnectWriter::accept_offer(std::stop_token stop) {
     const auto guard = engine_.lanes.lock(stop);
     if (!guard) return fail("the program is ending; nothing was connected", common::ErrorKind::stopped);
     const LaneChoice before = engine_.lanes.choice();
-    CHECK(engine_.lanes.choose(*guard, with_beside(before, offer_.lane())));
+    const std::string lane = offer_.lane();
+    CHECK(engine_.lanes.choose(*guard, with_beside(before, lane)));
     auto outcome = offer_.core_connect_accept(std::move(stop));
-    if (outcome || was_added(outcome.error()))
-        register_tools();
-    else
+    if (!outcome && !was_added(outcome.error())) {
         (void)engine_.lanes.choose(*guard, before);
+        return outcome;
+    }
+    // The user wants it, whichever server he works with. Else nobody would know that the agent is there.
+    if (const auto kept = engine_.lanes.keep_running(*guard, lane); !kept)
+        log("the accepted lane is not listed: " + kept.error().text);
+    register_tools();
     return outcome;
 }
 
