@@ -275,7 +275,7 @@ void CeremonyCheck::help_watcher(const std::filesystem::path& workspace, const T
         "Queued tasks are picked up once it is back; nothing is lost.",
         nudge);
     write_notice(workspace, "watcher", notice);
-    (void)engine_.host.desktop.notify("Kestrel is not seeing new tasks", notice);
+    (void)engine_.host.desktop.notify("Your agent is not seeing new tasks", notice);
 }
 
 void CeremonyCheck::write_notice(const std::filesystem::path& workspace, const std::string& kind,

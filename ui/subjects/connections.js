@@ -39,7 +39,9 @@ async function add(name, tell) {
   tell({ words: "Your browser is open. Go on there.", cancel });
   try {
     const { server, warning } = await wyf.invoke("connect_code_handoff", { server: name });
-    return warning ? `${server} was added, but ${warning.replace("Kestrel", "your agent")}.` : `Your agent is connected to ${server}.`;
+    return warning
+      ? `${server} was added, but ${warning.replace("Kestrel", "your agent")}.`
+      : `Your agent is connected to ${server}.`;
   } catch (problem) {
     if (problem === "cancelled") return false;
     throw problem;

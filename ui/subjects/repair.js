@@ -3,11 +3,14 @@ import { ask, button, group, note, row, when } from "../elements.js";
 
 const askStatus = () => wyf.invoke("console_status");
 
-export const asks = {
-  health: () => wyf.invoke("agent_health"),
-  status: askStatus,
-  tool: async () => wyf.invoke("claude_install_check", { runtime: await wyf.invoke("get_core_runtime") }),
-};
+async function askCore() {
+  const status = await askStatus();
+  const hasAssistant =
+    status.core_running || (await wyf.invoke("claude_install_check", { runtime: status.core_runtime }))?.installed;
+  return { isOwn: status.core_kind === "external", hasAssistant };
+}
+
+export const asks = { health: () => wyf.invoke("agent_health"), core: askCore };
 
 export const events = {
   "agent-health://changed": () => {},
@@ -49,19 +52,18 @@ function describe({ starting, alive, condition, motion }) {
 
 const silent = { starting: "It has not answered yet.", down: "It has not answered for minutes." };
 
-function showCore(text, isRunning, status, tool) {
-  if (status?.core_kind === "external") return row("Your agent", { text: `${text} You run it yourself.` });
-  const isMissing = tool?.installed === false && !status?.core_running;
+function showCore(text, isRunning, { isOwn, hasAssistant } = {}) {
+  if (isOwn) return row("Your agent", { text: `${text} You run it yourself.` });
   const setUp = button("Set it up", () => void (location.hash = "#/"));
-  if (isMissing) return row("Your agent", { text: "It has no coding assistant yet.", actions: [setUp] });
+  if (hasAssistant === false) return row("Your agent", { text: "It has no coding assistant yet.", actions: [setUp] });
   return row("Your agent", { text, actions: [button("Repair", () => repair(isRunning))] });
 }
 
-function showAgents({ source, agents }, ...known) {
-  if (silent[source]) return [showCore(silent[source], source === "down", ...known)];
+function showAgents({ source, agents }, core) {
+  if (silent[source]) return [showCore(silent[source], source === "down", core)];
   return agents.map((agent) =>
     agent.role === "core"
-      ? showCore(describe(agent), agent.alive !== false, ...known)
+      ? showCore(describe(agent), agent.alive !== false, core)
       : row(agent.label ?? agent.id, { key: agent.id, text: describe(agent) }),
   );
 }
@@ -69,8 +71,8 @@ function showAgents({ source, agents }, ...known) {
 const showWaiting = ({ agent_id: id, display_name: name, waiting_input_count: count }) =>
   count > 0 && note(`${name ?? id} waits for your answer in the chat.`);
 
-export const show = ({ health, status, tool }) =>
+export const show = ({ health, core }) =>
   group(
     "Agents",
-    when(health, (health) => [...showAgents(health, status.value, tool.value), ...(health.activity ?? []).map(showWaiting)]),
+    when(health, (health) => [...showAgents(health, core.value), ...(health.activity ?? []).map(showWaiting)]),
   );
