@@ -2,9 +2,9 @@
 # stand_in_cli.sh DATA claude|codex
 #
 # Puts a small script where the program and its engine keep that coding CLI, stamped as if the installer had checked it.
-# It repeats what is typed. It is signed in unless there is a file "signed-out" beside it, and never says so beside a file
-# "hanging". "work until FILE" keeps it at work until there is such a file; then it writes FILE.reply. That it works it
-# tells as the real one does, and not on its screen. In its sign-in the words "refused", "limited" and "slow" say what
+# It repeats what is typed. It is signed in unless there is a file "signed-out" beside it, and never says so beside a
+# file "hanging". "work until FILE" keeps it at work until there is such a file; then it writes FILE.reply. That it works
+# it tells as the real one does, and not on its screen. In its sign-in the words "refused", "limited" and "slow" say what
 # becomes of a question, and "old" becomes "new" meanwhile. To sign in, it runs the script "sign-in" beside it.
 set -euo pipefail
 store=$1/cli/$2 kind=$2
