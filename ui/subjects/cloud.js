@@ -1,6 +1,5 @@
-import { button, group, h, note, row, when } from "../elements.js";
+import { button, group, h, row, when } from "../elements.js";
 import { explain } from "../problems.js";
-import { lastOpened } from "./station.js";
 
 export const asks = { account: () => wyf.invoke("cloud_session_status") };
 
@@ -29,15 +28,9 @@ async function signOut(account) {
   staying = undefined;
 }
 
-const describeStation = (name) =>
-  name && note(`Your station ${name} keeps the account with which it was first opened, also after you sign out here.`);
-
 const showAccount = (account = staying) =>
   account
-    ? [
-        row("Signed in", { text: account, actions: [button("Sign out", () => signOut(account))] }),
-        describeStation(lastOpened()),
-      ]
+    ? row("Signed in", { text: account, actions: [button("Sign out", () => signOut(account))] })
     : row(
         "Signed out",
         {

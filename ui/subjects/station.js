@@ -1,4 +1,4 @@
-import { button, group, h, row, when } from "../elements.js";
+import { button, group, h, note, row, when } from "../elements.js";
 import { PageTerminal, whenShown } from "../page_terminal.js";
 
 export const asks = { key: () => wyf.invoke("cloud_ssh_public_key") };
@@ -15,10 +15,6 @@ const inputs = {
   hostPublicKey: ["Its own key", { placeholder: "ssh-ed25519 …" }],
 };
 let said = {};
-
-const openedKey = "quill.station";
-export const lastOpened = () => localStorage.getItem(openedKey); // its name, if one was opened here
-
 let isOpen = false;
 let isConnected = false;
 let problem; // why the terminal could not open
@@ -40,7 +36,6 @@ async function connect() {
   terminal.focus();
   try {
     await wyf.invoke("cloud_terminal_attach", { ...terminal.begin(), ...said });
-    localStorage.setItem(openedKey, said.slug);
   } catch (reason) {
     problem = String(reason);
     isOpen = isConnected = false;
@@ -104,4 +99,5 @@ export const show = ({ key }) =>
       }),
     ),
     isOpen ? showTerminal() : showForm(),
+    note("A station keeps the account with which it was first opened, also after you sign out on this computer."),
   );
