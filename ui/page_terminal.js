@@ -8,6 +8,7 @@ import { WebglAddon } from "./modules/addon-webgl.mjs";
 import { Terminal } from "./modules/xterm.mjs";
 
 const isDark = matchMedia("(prefers-color-scheme: dark)");
+const hasContrast = matchMedia("(prefers-contrast: more)");
 
 const darkTheme = {
   background: "#191919",
@@ -54,6 +55,11 @@ const lightTheme = {
   brightWhite: "#f6f5f2",
 };
 
+const chooseColours = () => ({
+  theme: isDark.matches ? darkTheme : lightTheme,
+  minimumContrastRatio: hasContrast.matches ? 14 : 4.5, // a program may take our page for a dark one; faint words get half
+});
+
 // Calls `start` as soon as `element` is shown: before that, a terminal has no size.
 export function whenShown(element, start) {
   const observer = new ResizeObserver(() => {
@@ -64,10 +70,15 @@ export function whenShown(element, start) {
   observer.observe(element);
 }
 
+// No program gets this key, or who has no mouse would never come back.
+export const leadsOut = ({ key, ctrlKey, shiftKey }) => key === "F6" && (ctrlKey || shiftKey);
+export const wayOut = "Shift+F6 leads out of the terminal.";
+
 export class PageTerminal {
   #terminal;
   #fit = new FitAddon();
   #pageKeys;
+  #closed = new AbortController();
 
   // `write` gets what is typed, `resize` the new { rows, cols }; what goes wrong there is told to `showProblem`. An address
   // opens with Ctrl+click, or with a click where `opensByClick`. `pageKeys` are those that the page takes.
@@ -80,8 +91,7 @@ export class PageTerminal {
       fontFamily: "monospace",
       fontSize: 14,
       linkHandler: { activate }, // for those that a program marks itself
-      minimumContrastRatio: 4.5, // it may take our page for a dark one
-      theme: isDark.matches ? darkTheme : lightTheme,
+      ...chooseColours(),
       ...options,
     }));
     this.#pageKeys = pageKeys;
@@ -105,7 +115,9 @@ export class PageTerminal {
       this.#fit.fit();
       terminal.refresh(0, terminal.rows - 1); // what came while it was hidden
     }).observe(element);
-    isDark.addEventListener("change", () => (terminal.options.theme = isDark.matches ? darkTheme : lightTheme));
+    this.#readAloud(element);
+    for (const desktop of [isDark, hasContrast])
+      desktop.addEventListener("change", () => (terminal.options = chooseColours()));
     // A right click is the program's, too.
     element.addEventListener("contextmenu", (event) => {
       if (terminal.modes.mouseTrackingMode !== "none" && !event.shiftKey) event.preventDefault();
@@ -117,6 +129,7 @@ export class PageTerminal {
   }
 
   close() {
+    this.#closed.abort();
     this.#terminal.dispose();
   }
 
@@ -157,10 +170,32 @@ export class PageTerminal {
     }
   }
 
+  // A screen reader can't see what is drawn. So it gets the lines as text, and says those that are new.
+  #readAloud(element) {
+    const terminal = this.#terminal;
+    let following;
+    const follow = () => {
+      following?.dispose();
+      terminal.options.screenReaderMode = Boolean(window.hasScreenReader);
+      if (!window.hasScreenReader) return;
+      element.querySelector(".live-region").ariaLive = "off"; // single characters, in the order in which they are drawn
+      const lines = element.querySelector(".xterm-accessibility-tree");
+      lines.ariaLive = "polite";
+      let typed; // the line that the person is typing, whose keys have been said
+      following = terminal.onKey(({ key }) => {
+        if (typed) typed.ariaLive = null;
+        typed = key === "\r" ? undefined : lines.children[terminal.buffer.active.cursorY];
+        if (typed) typed.ariaLive = "off";
+      });
+    };
+    addEventListener("wyf-screen-reader", follow, { signal: this.#closed.signal });
+    follow();
+  }
+
   #isForProgram(event) {
     const modifiers = ["Ctrl", "Alt", "Shift", "Meta"].filter((name) => event[`${name.toLowerCase()}Key`]);
     const key = [...modifiers, event.key.toLowerCase()].join("+");
-    if (this.#pageKeys.includes(key)) return false;
+    if (leadsOut(event) || this.#pageKeys.includes(key)) return false;
     const actions = {
       "Ctrl+c": this.#terminal.hasSelection() && (() => this.#copySelection()),
       "Ctrl+Shift+c": () => this.#copySelection(),

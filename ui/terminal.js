@@ -21,7 +21,7 @@ export class AgentTerminal {
       write: (data) => wyf.invoke("core_terminal_write", { data }),
       resize: ({ rows, cols }) => wyf.invoke("core_terminal_resize", { rows, cols }),
       showProblem: (problem) => problem !== "not attached" && showProblem(problem),
-      pageKeys: ["Ctrl+f6", "Ctrl+,"], // main.js and frame.js take them
+      pageKeys: ["Ctrl+,"], // frame.js takes it
       scrollback: 0, // tmux has it
     });
     addEventListener("wyf-reconnected", () => this.#onEnd()); // the output stopped with the old connection

@@ -84,7 +84,8 @@ inline void as_user(void (*action)(GtkWindow*)) {
 }
 
 inline void click(GtkWindow* window) {
-    GtkWidget* page = gtk_bin_get_child(GTK_BIN(window));
+    g_autoptr(GList) parts = gtk_container_get_children(GTK_CONTAINER(gtk_bin_get_child(GTK_BIN(window))));
+    GtkWidget* page = GTK_WIDGET(parts->data);  // no menu stands above it
     for (const GdkEventType type : {GDK_BUTTON_PRESS, GDK_BUTTON_RELEASE}) {
         GdkEvent* event = gdk_event_new(type);
         event->button.window = GDK_WINDOW(g_object_ref(gtk_widget_get_window(page)));

@@ -17,4 +17,37 @@ TEST_F(GtkShell, OpensAWindowInItsPlaceAndTellsWhenItChanges) {
     wait_for(WindowEvent::rearranged);
 }
 
+TEST_F(GtkShell, FitsEveryWindowOnTheScreen) {
+    spec_.size = spec_.minimum_size = {9000, 9000};
+    open("");
+    wait_for(WindowEvent::shown);
+    const auto state = *the_shell->state("main");
+    EXPECT_LE(state.size.height, state.monitor->size.height);
+    EXPECT_LE(state.size.width, state.monitor->size.width);
+}
+
+TEST_F(GtkShell, TellsThePageHowTheThemeIs) {
+    open(R"page(
+        const asked = ["(prefers-color-scheme: dark)", "(prefers-contrast: more)"].map((query) => matchMedia(query));
+        const report = () => wyf.invoke("report", asked.map(({ matches }) => matches));
+        for (const each of asked) each.onchange = report;
+        report();)page");
+    const auto change_to = [](const char* theme) {
+        const auto change = [](gpointer theme) -> gboolean {
+            g_object_set(gtk_settings_get_default(), "gtk-theme-name", theme, nullptr);
+            return G_SOURCE_REMOVE;
+        };
+        g_idle_add(change, const_cast<char*>(theme));
+    };
+    const struct {
+        const char* theme;
+        bool is_dark, has_contrast;
+    } cases[] = {{"HighContrast", false, true}, {"HighContrastInverse", true, true}, {"Adwaita", false, false}};
+    for (const auto& [theme, is_dark, has_contrast] : cases) {
+        change_to(theme);
+        while (calls.pop().arguments != (Json::Array{is_dark, has_contrast})) {
+        }
+    }
+}
+
 }  // namespace

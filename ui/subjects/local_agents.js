@@ -1,7 +1,7 @@
 import { ask, button, choice, field, group, h, note, row } from "../elements.js";
 import { install } from "../install.js";
 import { known, names, remember } from "../local_agents.js";
-import { PageTerminal, whenShown } from "../page_terminal.js";
+import { PageTerminal, wayOut, whenShown } from "../page_terminal.js";
 import { startSignIn } from "../sign_in.js";
 
 // The agent that is being set up: its `id` and `runtime`, what the program has found in the way, or the `reservation`.
@@ -237,7 +237,7 @@ async function watch(element, session) {
     write: (data) => wyf.invoke("core_terminal_write", { data, sessionName: session }),
     resize: (size) => wyf.invoke("core_terminal_resize", { ...size, sessionName: session }),
     showProblem: () => {}, // it has ended, and shows that
-    pageKeys: ["Ctrl+f6", "Ctrl+,"],
+    pageKeys: [],
     scrollback: 0,
   });
   const shown = terminal;
@@ -269,7 +269,7 @@ function showAgent(id, runtime) {
   return row(
     id,
     {
-      text: describe(runtime, found),
+      text: seen === id ? wayOut : describe(runtime, found),
       actions: [
         found && !found.ready && button("Repair", repair),
         (runs || seen === id) && open,

@@ -1,5 +1,5 @@
 import { button, group, h, note, row, when } from "../elements.js";
-import { PageTerminal, whenShown } from "../page_terminal.js";
+import { PageTerminal, wayOut, whenShown } from "../page_terminal.js";
 
 export const asks = { key: () => wyf.invoke("cloud_ssh_public_key") };
 
@@ -55,11 +55,8 @@ function openTerminal(element) {
       write: (data) => wyf.invoke("cloud_terminal_write", { data }),
       resize: ({ rows, cols }) => wyf.invoke("cloud_terminal_resize", { rows, cols }),
       showProblem: () => {}, // it has ended, and says so
-      pageKeys: ["Ctrl+f6"],
+      pageKeys: [],
       scrollback: 0, // tmux has it
-    });
-    element.addEventListener("keydown", ({ key, ctrlKey }) => {
-      if (key === "F6" && ctrlKey) element.closest(".row").querySelector("button").focus();
     });
     connect();
   });
@@ -83,7 +80,7 @@ const showTerminal = () =>
   row(
     said.slug,
     {
-      text: isConnected ? "Ctrl+F6 leads out of the terminal." : "The connection has ended.",
+      text: isConnected ? wayOut : "The connection has ended.",
       actions: [...(isConnected ? [] : [button("Connect again", connect, { main: true })]), button("Close", close)],
     },
     h("div", { class: "wide screen large", ref: openTerminal }),

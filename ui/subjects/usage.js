@@ -94,8 +94,9 @@ function describeAge({ status, source, error, as_of: time, windows }, fetched) {
 function showSignedOut(runtime, { account: { value: account }, [runtime]: { value: isInstalled } }) {
   if (account?.usingApiKey && account.coreRuntime === runtime)
     return note("Your agent works with an API key. Its provider tells what that has used.");
-  if (isInstalled === false) return row("Not installed", { actions: [button("Install", () => void install(runtime))] });
-  return row("Signed out", { actions: [button("Sign in", () => void signIn(runtime))] });
+  if (isInstalled === false)
+    return row(`${names[runtime]} is not installed`, { actions: [button("Install", () => void install(runtime))] });
+  return row(`${names[runtime]} is signed out`, { actions: [button("Sign in", () => void signIn(runtime))] });
 }
 
 const showProvider = (told, fetched, facts) =>

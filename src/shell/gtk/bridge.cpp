@@ -96,6 +96,8 @@ void Bridge::serve_page(WebKitURISchemeRequest* request, const std::string& what
     } else if (what == "may-show") {
         let_save(view);  // it may turn out to be a file
         return respond(request, head(request, ok), handlers_.may_show(view, body) ? "true" : "false");
+    } else if (what == "say") {
+        handlers_.say(view, body);
     }
     respond(request, head(request, ok), "null");
 }

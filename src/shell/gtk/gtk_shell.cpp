@@ -21,6 +21,7 @@
 #include "shell/gtk/navigation.hpp"
 #include "shell/gtk/objects.hpp"
 #include "shell/gtk/scheme.hpp"
+#include "shell/gtk/screen_reader.hpp"
 #include "shell/gtk/tray.hpp"
 #include "shell/gtk/window.hpp"
 
@@ -50,25 +51,27 @@ void show_own_page(WebKitURISchemeRequest* request, gpointer find_page) {
     respond(request, head, page->body);
 }
 
-// GTK 3 knows nothing of the desktop's switch between light and dark. Where that says neither, the theme decides.
+// GTK 3 knows nothing of the desktop's switch between light and dark, and WebKit nothing of dark themes. Both know this
+// setting of GTK's.
 Owned<GSettings> follow_color_scheme() {
     constexpr const char *desktop = "org.gnome.desktop.interface", *scheme = "color-scheme";
     GSettingsSchemaSource* source = g_settings_schema_source_get_default();
     GSettingsSchema* schema = source ? g_settings_schema_source_lookup(source, desktop, TRUE) : nullptr;
-    const bool is_known = schema && g_settings_schema_has_key(schema, scheme);
+    Owned<GSettings> settings(schema && g_settings_schema_has_key(schema, scheme) ? g_settings_new(desktop) : nullptr);
     if (schema) g_settings_schema_unref(schema);
-    if (!is_known) return nullptr;
 
     gboolean is_usually_dark = FALSE;
     g_object_get(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", &is_usually_dark, nullptr);
-    const auto follow = [is_usually_dark](GSettings* settings, const char* name) {
-        g_autofree char* choice = g_settings_get_string(settings, name);
-        const bool is_dark = std::string_view(choice) == "prefer-dark" || is_usually_dark;
+    const auto follow = [is_usually_dark, settings = settings.get()] {
+        g_autofree char* choice = settings ? g_settings_get_string(settings, scheme) : nullptr;
+        g_autofree char* theme = nullptr;
+        g_object_get(gtk_settings_get_default(), "gtk-theme-name", &theme, nullptr);
+        const bool is_dark = is_usually_dark || g_strcmp0(choice, "prefer-dark") == 0 || is_dark_theme(theme);
         g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", is_dark, nullptr);
     };
-    Owned<GSettings> settings(g_settings_new(desktop));
-    connect(settings.get(), "changed::color-scheme", follow);
-    follow(settings.get(), scheme);
+    if (settings) connect(settings.get(), "changed::color-scheme", [follow](GSettings*, const char*) { follow(); });
+    connect(gtk_settings_get_default(), "notify::gtk-theme-name", [follow](GtkSettings*, GParamSpec*) { follow(); });
+    follow();
     return settings;
 }
 
@@ -126,6 +129,9 @@ private:
     int exit_code_ = 0;
     Listeners listeners_;
     std::map<std::string, Window> windows_;
+    const ScreenReader screen_reader_{[this] {
+        for (const auto& [label, window] : windows_) screen_reader_.tell(window.page);
+    }};
     std::optional<Tray> tray_;
     std::string activation_;  // the desktop's, until a window has used it or it is too old
     gint64 activation_since_ = 0;
@@ -160,6 +166,10 @@ GtkShell::GtkShell(GtkShellOptions options, bool sandboxed) : options_(std::move
                                      [this](WebKitWebView* page, const std::string& url) {
                                          const auto window = windows_.find(label_of(page));
                                          return window != windows_.end() && window->second.may_navigate(url);
+                                     },
+                                     [this](WebKitWebView* page, const std::string& text) {
+                                         const auto window = windows_.find(label_of(page));
+                                         if (window != windows_.end()) say(window->second.speaker, text);
                                      }});
 
     // The script does nothing, but WebKit runs it. So the first page's process starts while the program gets ready.
@@ -173,6 +183,9 @@ GtkShell::GtkShell(GtkShellOptions options, bool sandboxed) : options_(std::move
                 listeners_.on_window_event(label, WindowEvent::theme_changed);
             }
         });
+    connect(gdk_screen_get_default(), "monitors-changed", [this](GdkScreen*) {
+        for (const auto& [label, window] : windows_) set_minimum_size(window);
+    });
 }
 
 GtkShell::~GtkShell() { g_main_loop_unref(loop_); }
@@ -218,7 +231,7 @@ common::Result<> GtkShell::build_window(const WindowSpec& spec) {
     GtkWindow* frame = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
     const Owned<WebKitWebView> owned_page = take_page(spec);
     WebKitWebView* page = owned_page.get();
-    Window& window = windows_[spec.label] = {frame, page, spec.may_navigate, spec.background};
+    Window& window = windows_[spec.label] = {frame, page, spec.may_navigate, spec.background, spec.minimum_size};
     watch_frame(spec.label, frame);
     watch_page(spec, page);
 
@@ -226,17 +239,18 @@ common::Result<> GtkShell::build_window(const WindowSpec& spec) {
     const Size size = fitting_size(spec.size);
     gtk_window_set_default_size(frame, size.width, size.height);
     set_background(window);
-    gtk_widget_set_size_request(GTK_WIDGET(page), spec.minimum_size.width, spec.minimum_size.height);
-    GtkWidget* content = GTK_WIDGET(page);
+    GtkWidget* content = gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);
     if (!spec.menu.empty()) {
         window.menu_bar = make_menu_bar(frame, spec.menu, listeners_.on_menu);
-        content = gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);
         gtk_box_pack_start(GTK_BOX(content), window.menu_bar, FALSE, FALSE, 0);
-        gtk_box_pack_start(GTK_BOX(content), GTK_WIDGET(page), TRUE, TRUE, 0);
-        gtk_widget_show(content);
     }
+    gtk_box_pack_start(GTK_BOX(content), GTK_WIDGET(page), TRUE, TRUE, 0);
+    window.speaker = add_speaker(GTK_BOX(content));
     gtk_container_add(GTK_CONTAINER(frame), content);
     gtk_widget_show(GTK_WIDGET(page));
+    gtk_widget_show(content);
+    set_minimum_size(window);
+    screen_reader_.tell(page);
     webkit_web_view_load_uri(page, spec.url.c_str());
     gtk_window_set_decorated(frame, spec.decorated);
     if (spec.on_top) {

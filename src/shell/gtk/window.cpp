@@ -79,11 +79,13 @@ Frame frame_around(GdkWindow* surface, Size size) {
 }
 
 // Whatever it is called, a theme is dark when its text is light.
-bool has_dark_theme(GtkWindow* frame) {
+bool has_light_text(GtkStyleContext* style) {
     GdkRGBA text;
-    gtk_style_context_get_color(gtk_widget_get_style_context(GTK_WIDGET(frame)), GTK_STATE_FLAG_NORMAL, &text);
+    gtk_style_context_get_color(style, GTK_STATE_FLAG_NORMAL, &text);
     return text.red + text.green + text.blue > 1.5;
 }
+
+bool has_dark_theme(GtkWindow* frame) { return has_light_text(gtk_widget_get_style_context(GTK_WIDGET(frame))); }
 
 }  // namespace
 
@@ -114,6 +116,21 @@ Size fitting_size(Size size) {
     return {std::min(size.width, all.width), std::min(size.height, all.height)};
 }
 
+void set_minimum_size(const Window& window) {
+    constexpr Size decoration{10, 40};
+    int menu_height = 0;
+    if (window.menu_bar) gtk_widget_get_preferred_height(window.menu_bar, nullptr, &menu_height);
+    Size size = window.minimum_size;
+    GdkDisplay* display = gdk_display_get_default();
+    for (int place = 0; place < gdk_display_get_n_monitors(display); ++place) {  // it can be moved to any
+        GdkRectangle area;
+        gdk_monitor_get_workarea(gdk_display_get_monitor(display, place), &area);
+        size.width = std::min(size.width, area.width - decoration.width);
+        size.height = std::min(size.height, area.height - decoration.height - menu_height);
+    }
+    gtk_widget_set_size_request(GTK_WIDGET(window.page), std::max(size.width, 0), std::max(size.height, 0));
+}
+
 // The frame shows its own until WebKit draws, and WebKit the page's until the page does.
 void set_background(const Window& window) {
     const uint32_t color = window.background.value_or(has_dark_theme(window.frame) ? 0x191919 : 0xf6f5f2);
@@ -124,6 +141,19 @@ void set_background(const Window& window) {
     GdkRGBA parsed;
     gdk_rgba_parse(&parsed, name.c_str());
     webkit_web_view_set_background_color(window.page, &parsed);
+}
+
+bool is_dark_theme(const char* name) {
+    GtkWidgetPath* path = gtk_widget_path_new();
+    gtk_widget_path_append_type(path, GTK_TYPE_WINDOW);
+    gtk_widget_path_iter_set_object_name(path, -1, "window");
+    gtk_widget_path_iter_add_class(path, -1, GTK_STYLE_CLASS_BACKGROUND);
+    const Owned<GtkStyleContext> style(gtk_style_context_new());
+    gtk_style_context_set_path(style.get(), path);
+    gtk_widget_path_unref(path);
+    gtk_style_context_add_provider(style.get(), GTK_STYLE_PROVIDER(gtk_css_provider_get_named(name, nullptr)),
+                                   GTK_STYLE_PROVIDER_PRIORITY_USER);
+    return has_light_text(style.get());
 }
 
 WindowState state_of(const Window& window) {

@@ -1,0 +1,34 @@
+#pragma once
+// Says what a page tells by itself, in its live regions: WebKitGTK hands none of them on to a screen reader. As long as
+// none runs, the pages send nothing. For the GTK thread.
+
+#include <webkit2/webkit2.h>
+
+#include <functional>
+#include <string>
+
+#include "shell/gtk/objects.hpp"
+
+namespace shell::gtk {
+
+class ScreenReader {
+public:
+    // `on_change` is called whenever one has come or gone, also when one runs already.
+    explicit ScreenReader(std::function<void()> on_change);
+    ~ScreenReader();
+
+    void tell(WebKitWebView* page) const;  // whether one runs; also those that this view will show later
+
+private:
+    bool runs() const;
+
+    const std::function<void()> on_change_;
+    const Owned<GCancellable> ended_{g_cancellable_new()};
+    Owned<GDBusProxy> status_;
+    WebKitUserScript* const script_;
+};
+
+GtkWidget* add_speaker(GtkBox* frame);  // takes no room there
+void say(GtkWidget* speaker, const std::string& text);
+
+}  // namespace shell::gtk
