@@ -24,6 +24,7 @@ constexpr const char* eyes_and_hands = R"(
         wanted ? wanted.click() : setTimeout(press, 20, words);  // it is not there yet
     };
     addEventListener("message", ({ data }) => wyf.invoke("words", `said: ${data}`));
+    addEventListener("wyf-screen-reader", () => wyf.invoke("words", `screen reader: ${hasScreenReader}`));
     wyf.listen("press", ({ payload }) => press(payload));
     wyf.listen("type", ({ payload: [name, text] }) => {
         const { control } = [...document.querySelectorAll("label")].find(({ textContent }) => textContent === name);
@@ -164,7 +165,7 @@ TEST_F(OwnPage, SaysToAScreenReaderWhatIsNew) {
         while (!said.contains(words)) said += notifications.pop() + "|";
     };
     set_screen_reader(true);
-    wait_for("Your agent is running");
+    words_with("screen reader: true");
     output->send_bytes("● It has \x1b[2mthree\x1b[m\r\nrooms.\r\n\r\n───\r\n", {});
     wait_for("It has three\nrooms.|");
     output->send_bytes("\x1b[H\x1b[JIt has three\r\nrooms.\r\n\r\nYes.", {});  // drawn anew
@@ -175,9 +176,10 @@ TEST_F(OwnPage, SaysToAScreenReaderWhatIsNew) {
     press("Haiku");
     answer("model_switch", "Saved for later.");
     wait_for("Saved for later.");
-    EXPECT_EQ(said, "Your agent is running|It has three\nrooms.|Yes.|Saved for later.|");
+    EXPECT_EQ(said, "It has three\nrooms.|Yes.|Saved for later.|");
 
     set_screen_reader(false);
+    words_with("screen reader: false");
     g_signal_remove_emission_hook(signal, hook);
 }
 

@@ -54,12 +54,14 @@
     return news;
   }
 
+  const read = (regions, words) => [...document.querySelectorAll(regions)].filter(isHeard).flatMap(words);
+  const readNews = () => [...read(messages, readMessage), ...read(logs, readLog)].join("\n");
+
   let timer;
   function look() {
     timer ??= setTimeout(() => {
       timer = undefined;
-      const read = (regions, words) => [...document.querySelectorAll(regions)].filter(isHeard).flatMap(words);
-      const news = [...read(messages, readMessage), ...read(logs, readLog)].join("\n");
+      const news = readNews();
       if (news) fetch("ipc://localhost/page/say", { method: "POST", body: news }).catch(() => {});
     }, settled);
   }
@@ -82,5 +84,5 @@
   }
   addEventListener("wyf-screen-reader-gone", end, { once: true });
   tell(true);
-  look();
+  readNews(); // of what stands there already, the person knows or finds it
 })();
