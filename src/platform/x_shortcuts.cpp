@@ -1,23 +1,15 @@
-// Shortcuts of an X11 desktop, on a connection of their own: GTK's is busy with the windows.
+// Shortcuts of an X11 desktop.
 
 #include <sys/socket.h>
-#include <xcb/xcb.h>
 
-#include <memory>
 #include <thread>
-#include <vector>
 
 #include "common/bug.hpp"
 #include "platform/shortcuts.hpp"
+#include "platform/x_connection.hpp"
 
 namespace platform {
 namespace {
-
-struct Free {
-    void operator()(void* reply) const { free(reply); }
-};
-template <class Reply>
-using Owned = std::unique_ptr<Reply, Free>;
 
 // Caps Lock and Num Lock don't matter, but X11 wants to be told so.
 constexpr uint16_t locks[] = {0, XCB_MOD_MASK_LOCK, XCB_MOD_MASK_2, XCB_MOD_MASK_LOCK | XCB_MOD_MASK_2};
@@ -55,12 +47,11 @@ std::vector<uint8_t> find_codes(const Layout& layout, uint32_t key) {
 
 class XShortcuts : public Shortcuts {
 public:
-    XShortcuts(xcb_connection_t* connection, xcb_window_t root)
-        : connection_(connection), root_(root), thread_([this] { listen(); }) {}
+    explicit XShortcuts(XConnection connection)
+        : connection_(std::move(connection)), root_(connection_.root()), thread_([this] { listen(); }) {}
     ~XShortcuts() override {
         shutdown(xcb_get_file_descriptor(connection_), SHUT_RDWR);  // ends the wait for the next event
         thread_.join();
-        xcb_disconnect(connection_);
     }
 
 private:
@@ -75,7 +66,7 @@ private:
     void listen();
     void on_press(const xcb_key_press_event_t& event);
 
-    xcb_connection_t* const connection_;
+    const XConnection connection_;
     const xcb_window_t root_;
     std::mutex mutex_;
     std::map<Press, Shortcut> taken_;
@@ -145,16 +136,8 @@ void XShortcuts::on_press(const xcb_key_press_event_t& event) {
 }  // namespace
 
 std::unique_ptr<Shortcuts> find_desktop_shortcuts(const Environment& environment) {
-    if (!environment.get_or("WAYLAND_DISPLAY", "").empty()) return nullptr;
-    int number = 0;
-    xcb_connection_t* connection = xcb_connect(environment.get_or("DISPLAY", "").c_str(), &number);
-    if (xcb_connection_has_error(connection)) {
-        xcb_disconnect(connection);
-        return nullptr;
-    }
-    auto screen = xcb_setup_roots_iterator(xcb_get_setup(connection));
-    while (number-- > 0) xcb_screen_next(&screen);
-    return std::make_unique<XShortcuts>(connection, screen.data->root);
+    auto connection = XConnection::open(environment);
+    return connection ? std::make_unique<XShortcuts>(*std::move(connection)) : nullptr;
 }
 
 }  // namespace platform
