@@ -36,13 +36,13 @@ common::Result<std::string> receive_pieces(const XConnection& connection, xcb_wi
 
 }  // namespace
 
-common::Result<Picture> take_picture(const XConnection& connection, const Monitor& area) {
-    const auto cookie = xcb_get_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, connection.root(),
-                                      static_cast<int16_t>(area.left), static_cast<int16_t>(area.top),
-                                      static_cast<uint16_t>(area.width), static_cast<uint16_t>(area.height), ~0u);
+common::Result<Picture> take_picture(const XConnection& connection, xcb_drawable_t drawable,
+                                     const xcb_rectangle_t& area) {
+    const auto cookie =
+        xcb_get_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable, area.x, area.y, area.width, area.height, ~0u);
     const Owned<xcb_get_image_reply_t> reply(xcb_get_image_reply(connection, cookie, nullptr));
     if (!reply) return common::fail("the screen gave no picture");
-    Picture picture{area.width, area.height, std::vector<uint32_t>(static_cast<size_t>(area.width * area.height))};
+    Picture picture{area.width, area.height, std::vector<uint32_t>(size_t{area.width} * area.height)};
     const size_t size = picture.pixels.size() * sizeof(uint32_t);
     if (reply->depth < 24 || reply->depth > 32 || static_cast<size_t>(xcb_get_image_data_length(reply.get())) < size)
         return common::fail("the screen doesn't show 16 million colours");
@@ -53,7 +53,7 @@ common::Result<Picture> take_picture(const XConnection& connection, const Monito
 
 common::Result<Picture> take_picture_of_monitor(const Environment& environment) {
     TRY(const XConnection connection, XConnection::open(environment));
-    return take_picture(connection, find_primary_monitor(connection));
+    return take_picture(connection, connection.root(), find_primary_monitor(connection).area());
 }
 
 std::optional<ActiveWindow> find_active_window(const Environment& environment) {

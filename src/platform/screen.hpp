@@ -25,7 +25,7 @@ common::Result<std::string> encode_png(const Picture& picture);
 common::Result<Picture> take_picture_of_monitor(const Environment& environment);
 
 // What the person frames with the mouse on that monitor, whose picture stands still meanwhile. None when they press
-// Escape or `stop` comes first.
+// Escape or only click, or when `stop` comes first. Fails while a frame is being drawn already.
 common::Result<std::optional<Picture>> let_person_frame(const Environment& environment, std::stop_token stop);
 
 struct ActiveWindow {
