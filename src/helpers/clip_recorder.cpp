@@ -1,6 +1,5 @@
 #include "helpers/clip_recorder.hpp"
 
-#include <dlfcn.h>
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <gst/gst.h>
@@ -10,6 +9,7 @@
 #include <algorithm>
 
 #include "common/print.hpp"
+#include "helpers/opened_library.hpp"
 #include "platform/descriptor.hpp"
 #include "platform/files.hpp"
 #include "platform/x_connection.hpp"
@@ -17,21 +17,17 @@
 namespace helpers {
 namespace {
 
-// What we need of GStreamer, which only this process opens: all else would start later for it.
-struct GStreamer {
+struct GStreamerFunctions {
     void* const library = ::dlopen("libgstreamer-1.0.so.0", RTLD_NOW);
-#define QUILL_FUNCTION(name) \
-    decltype(&::gst_##name) name = reinterpret_cast<decltype(name)>(::dlsym(library, "gst_" #name))
-    QUILL_FUNCTION(init);
-    QUILL_FUNCTION(parse_launch);
-    QUILL_FUNCTION(element_set_state);
-    QUILL_FUNCTION(element_send_event);
-    QUILL_FUNCTION(element_get_bus);
-    QUILL_FUNCTION(event_new_eos);
-    QUILL_FUNCTION(bus_get_pollfd);
-    QUILL_FUNCTION(bus_pop);
-    QUILL_FUNCTION(message_parse_error);
-#undef QUILL_FUNCTION
+    QUILL_FUNCTION(gst_init);
+    QUILL_FUNCTION(gst_parse_launch);
+    QUILL_FUNCTION(gst_element_set_state);
+    QUILL_FUNCTION(gst_element_send_event);
+    QUILL_FUNCTION(gst_element_get_bus);
+    QUILL_FUNCTION(gst_event_new_eos);
+    QUILL_FUNCTION(gst_bus_get_pollfd);
+    QUILL_FUNCTION(gst_bus_pop);
+    QUILL_FUNCTION(gst_message_parse_error);
 };
 
 // Each second is written as a whole, so that a film plays whose recorder was killed.
@@ -46,42 +42,45 @@ std::string pipeline(const platform::Monitor& monitor, int file) {
         std::clamp(width * height * 2 / 1000, 1000, 12000), file);
 }
 
-common::Result<> record_clip(const std::string& path) {
-    TRY(const platform::XConnection connection,
-        platform::XConnection::open(platform::Environment(platform::Environment::of_process())));
-    const platform::Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600));
-    if (!file) return platform::system_failure(path, errno);
+class ClipRecorder : GStreamerFunctions {
+public:
+    common::Result<> record_clip(const std::string& path) {
+        TRY(const platform::XConnection connection,
+            platform::XConnection::open(platform::Environment(platform::Environment::of_process())));
+        const platform::Descriptor file(
+            ::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600));
+        if (!file) return platform::system_failure(path, errno);
+        if (!library) return common::fail(::dlerror());
+        gst_init(nullptr, nullptr);
+        GError* error = nullptr;
+        GstElement* const film = gst_parse_launch(
+            pipeline(platform::find_primary_monitor(platform::list_monitors(connection)), file.get()).c_str(), &error);
+        if (error) return common::fail(error->message);
 
-    const GStreamer gst;
-    if (!gst.library) return common::fail(::dlerror());
-    gst.init(nullptr, nullptr);
-    GError* error = nullptr;
-    GstElement* const film =
-        gst.parse_launch(pipeline(platform::find_primary_monitor(connection), file.get()).c_str(), &error);
-    if (error) return common::fail(error->message);
-
-    GstBus* const messages = gst.element_get_bus(film);
-    pollfd waits[] = {{-1, POLLIN, 0}, {-1, POLLIN, 0}};
-    pollfd &stop = waits[0], &news = waits[1];
-    gst.bus_get_pollfd(messages, reinterpret_cast<GPollFD*>(&news));
-    gst.element_set_state(film, GST_STATE_PLAYING);
-    for (;;) {
-        ::poll(waits, std::size(waits), -1);
-        if (stop.revents) {
-            stop = {-1, 0, 0};
-            gst.element_send_event(film, gst.event_new_eos());
-        }
-        while (GstMessage* const message = gst.bus_pop(messages)) {
-            const GstMessageType type = GST_MESSAGE_TYPE(message);
-            if (type == GST_MESSAGE_ASYNC_DONE) stop.fd = STDIN_FILENO;  // it has a picture, so the film isn't empty
-            if (type == GST_MESSAGE_ERROR) gst.message_parse_error(message, &error, nullptr);
-            if (error) return common::fail(error->message);
-            if (type != GST_MESSAGE_EOS) continue;
-            gst.element_set_state(film, GST_STATE_NULL);
-            return {};
+        GstBus* const messages = gst_element_get_bus(film);
+        pollfd waits[] = {{-1, POLLIN, 0}, {-1, POLLIN, 0}};
+        pollfd &stop = waits[0], &news = waits[1];
+        gst_bus_get_pollfd(messages, reinterpret_cast<GPollFD*>(&news));
+        gst_element_set_state(film, GST_STATE_PLAYING);
+        for (;;) {
+            ::poll(waits, std::size(waits), -1);
+            if (stop.revents) {
+                stop = {-1, 0, 0};
+                gst_element_send_event(film, gst_event_new_eos());
+            }
+            while (GstMessage* const message = gst_bus_pop(messages)) {
+                const GstMessageType type = GST_MESSAGE_TYPE(message);
+                if (type == GST_MESSAGE_ASYNC_DONE)
+                    stop.fd = STDIN_FILENO;  // it has a picture, so the film isn't empty
+                if (type == GST_MESSAGE_ERROR) gst_message_parse_error(message, &error, nullptr);
+                if (error) return common::fail(error->message);
+                if (type != GST_MESSAGE_EOS) continue;
+                gst_element_set_state(film, GST_STATE_NULL);
+                return {};
+            }
         }
     }
-}
+};
 
 }  // namespace
 
@@ -99,7 +98,7 @@ FrameSize frame_size(FrameSize monitor) {
 }
 
 int run_clip_recorder(const std::string& file) {
-    const auto recorded = record_clip(file);
+    const auto recorded = ClipRecorder().record_clip(file);
     common::print_error(recorded ? "clip-recorder: wrote " + file : "clip-recorder: failed: " + recorded.error().text);
     return recorded ? 0 : 1;
 }

@@ -4,6 +4,7 @@
 
 #include "common/text.hpp"
 #include "helpers/clip_recorder.hpp"
+#include "helpers/pointer_overlay.hpp"
 #include "helpers/selection_reader.hpp"
 #include "platform/computer.hpp"
 #include "platform/inherited_environment.hpp"
@@ -15,7 +16,7 @@ struct Mode {
     std::string_view word;
     int (*run)(const std::string& file);
 };
-constexpr Mode modes[] = {{"--record-clip", run_clip_recorder}};
+constexpr Mode modes[] = {{"--pointer-overlay", run_pointer_overlay}, {"--record-clip", run_clip_recorder}};
 
 }  // namespace
 

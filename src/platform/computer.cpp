@@ -1,11 +1,8 @@
 #include "platform/computer.hpp"
 
-#include <gio/gio.h>
 #include <sys/statvfs.h>
 #include <sys/utsname.h>
 #include <unistd.h>
-
-#include <memory>
 
 #include "common/env_text.hpp"
 #include "common/text.hpp"
@@ -64,13 +61,6 @@ uint64_t uptime_seconds() {
     timespec time{};
     ::clock_gettime(CLOCK_BOOTTIME, &time);
     return static_cast<uint64_t>(time.tv_sec);
-}
-
-std::optional<std::string> default_program_for(const std::string& scheme) {
-    const std::unique_ptr<GAppInfo, decltype(&g_object_unref)> program(
-        g_app_info_get_default_for_uri_scheme(scheme.c_str()), g_object_unref);
-    const char* id = program ? g_app_info_get_id(program.get()) : nullptr;
-    return id ? std::optional<std::string>(id) : std::nullopt;
 }
 
 bool is_process_alive(uint64_t id) {

@@ -53,7 +53,7 @@ common::Result<Picture> take_picture(const XConnection& connection, xcb_drawable
 
 common::Result<Picture> take_picture_of_monitor(const Environment& environment) {
     TRY(const XConnection connection, XConnection::open(environment));
-    return take_picture(connection, connection.root(), find_primary_monitor(connection).area());
+    return take_picture(connection, connection.root(), find_primary_monitor(list_monitors(connection)).area());
 }
 
 std::optional<ActiveWindow> find_active_window(const Environment& environment) {

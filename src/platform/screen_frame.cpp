@@ -79,7 +79,7 @@ private:
     }
 
     const XConnection& connection_;
-    const xcb_rectangle_t monitor_ = find_primary_monitor(connection_).area();
+    const xcb_rectangle_t monitor_ = find_primary_monitor(list_monitors(connection_)).area();
     const xcb_rectangle_t all_ = {0, 0, monitor_.width, monitor_.height};
     const xcb_gcontext_t pen_ = xcb_generate_id(connection_);
     const xcb_pixmap_t bright_ = xcb_generate_id(connection_);

@@ -69,8 +69,7 @@ std::vector<Monitor> list_monitors(const XConnection& connection) {
     return result;
 }
 
-Monitor find_primary_monitor(const XConnection& connection) {
-    const auto monitors = list_monitors(connection);
+Monitor find_primary_monitor(const std::vector<Monitor>& monitors) {
     const auto primary = std::ranges::find(monitors, true, &Monitor::is_primary);
     return primary == monitors.end() ? monitors.front() : *primary;
 }

@@ -58,14 +58,15 @@ struct Monitor {
     int width = 0;
     int height = 0;
     bool is_primary = false;
+    bool operator==(const Monitor&) const = default;
 
     xcb_rectangle_t area() const {
         return {static_cast<int16_t>(left), static_cast<int16_t>(top), static_cast<uint16_t>(width),
                 static_cast<uint16_t>(height)};
     }
 };
-std::vector<Monitor> list_monitors(const XConnection& connection);  // never empty: the whole screen if need be
-Monitor find_primary_monitor(const XConnection& connection);        // the first where none is named primary
+std::vector<Monitor> list_monitors(const XConnection& connection);   // never empty: the whole screen if need be
+Monitor find_primary_monitor(const std::vector<Monitor>& monitors);  // the first where none is named primary
 
 common::Result<Picture> take_picture(const XConnection& connection, xcb_drawable_t drawable,
                                      const xcb_rectangle_t& area);
