@@ -4,7 +4,7 @@
 # make test-real-station   makes a cloud station of a real ssh server and works on it, as root
 # make package   builds the Debian package
 # make release   signs it with minisign, and writes the feed that announces it to installed programs
-# make bench   measures what must stay fast, beside nginx and xterm: install these two yourself
+# make bench   measures what must stay fast, beside nginx, xterm, ffmpeg and xclip: install these yourself
 
 # The package holds what is built, and every user of the computer must be able to read it.
 cmake := umask 022 && cmake
@@ -43,7 +43,7 @@ test-sanitizers:
 	$(cmake) --build build-thread --target test_common test_platform
 	ctest --test-dir build-thread --output-on-failure --tests-regex '^(common|platform)$$'
 
-benchmarks := redaction http ui_server engine_copy window terminal diagnostics preflight screens lanes claude_history \
+benchmarks := redaction http ui_server engine_copy window terminal diagnostics preflight screen screens lanes claude_history \
 	own_conversations room_apps voice
 bench: SHELL := /bin/bash -o pipefail
 bench:

@@ -22,7 +22,7 @@ public:
 
 private:
     FILE* const server_ =
-        ::popen("echo $$; exec Xvfb -displayfd 1 -screen 0 400x300x24 -nolisten tcp 2>/dev/null", "r");
+        ::popen("echo $$; exec Xvfb -displayfd 1 -screen 0 400x300x24 -nolisten tcp -noreset 2>/dev/null", "r");
     int process_ = 0;
     int number_ = 0;
 };
