@@ -11,6 +11,7 @@
 #include "platform/files.hpp"
 #include "state/agent_activation.hpp"
 #include "state/login_shell_profile.hpp"
+#include "voice/capture/room_app_picture.hpp"
 
 namespace app {
 
@@ -200,6 +201,7 @@ void Program::fill_table() {
     connections_.add_commands(table_);
     chat_.add_commands(table_);
     voice_.add_commands(table_);
+    voice::add_room_app_picture_commands(table_, shell_, host_.clock);
     mcp_.add_commands(table_);
     runtimes_.add_commands(table_);
     health::add_feedback_commands(table_, engine_);

@@ -5,7 +5,7 @@
 namespace commands {
 namespace {
 
-common::Result<common::Json> run(const Command& command, shell::Call& call, std::stop_token stop) {
+common::Result<shell::Answer> run(const Command& command, shell::Call& call, std::stop_token stop) {
     CHECK(shell::read_arguments(call));
     return command.run(call, std::move(stop));
 }
@@ -24,7 +24,7 @@ void Dispatcher::handle(shell::Call call) const {
     const std::string name = call.name;
     const auto answer = call.answer;
     auto job = [command, call = std::move(call)](std::stop_token stop) mutable {
-        common::Result<common::Json> result = common::fail("Command " + call.name + " failed unexpectedly");
+        common::Result<shell::Answer> result = common::fail("Command " + call.name + " failed unexpectedly");
         common::guarded([&] { result = run(*command, call, stop); });
         call.answer(std::move(result));
     };

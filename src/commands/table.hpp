@@ -11,7 +11,8 @@
 //
 // A parameter may be anything that common::decode reads; a std::optional may be missing or null; a shell::ChannelHandle
 // is a channel that the page opened. shell::Caller and std::stop_token come from the program and have no key. A handler
-// returns nothing, a value or a Result of either. Calls run side by side; those of one queue keep their order.
+// returns nothing, a value or a Result of either, or a Result of shell::Bytes. Calls run side by side; those of one
+// queue keep their order.
 
 #include <functional>
 #include <map>
@@ -27,7 +28,7 @@ namespace commands {
 
 struct Command {
     std::string queue;  // none when empty
-    std::function<common::Result<common::Json>(const shell::Call&, std::stop_token)> run;
+    std::function<common::Result<shell::Answer>(const shell::Call&, std::stop_token)> run;
 };
 
 // Finds the value of one parameter: null when the key is absent. Fails when the call carried bytes.
@@ -101,7 +102,7 @@ private:
     template <class Returned, class... Parameters>
     static auto wrap(std::vector<std::string> keys, std::function<Returned(Parameters...)> handler) {
         return [keys = std::move(keys), handler = std::move(handler)](
-                   const shell::Call& call, std::stop_token stop) -> common::Result<common::Json> {
+                   const shell::Call& call, std::stop_token stop) -> common::Result<shell::Answer> {
             auto key = keys.begin();
             common::Result<> outcome;
             const auto read = [&]<class Value>(Value& value) {
@@ -129,6 +130,8 @@ private:
                 if (!result) return std::move(result).failure();
                 if constexpr (std::is_void_v<typename Returned::Value>)
                     return common::Json();
+                else if constexpr (std::is_same_v<typename Returned::Value, shell::Bytes>)
+                    return *std::move(result);
                 else
                     return common::encode(*result);
             } else {

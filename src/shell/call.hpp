@@ -6,6 +6,7 @@
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <variant>
 
 #include "common/json.hpp"
 #include "common/result.hpp"
@@ -33,6 +34,13 @@ using ChannelHandle = std::shared_ptr<Channel>;
 // How a page names a channel in its arguments: this, then the channel's number.
 inline constexpr std::string_view channel_prefix = "channel:";
 
+// What a page gets as an ArrayBuffer: a file, for example.
+struct Bytes {
+    explicit Bytes(std::string data) : data(std::move(data)) {}
+    std::string data;
+};
+using Answer = std::variant<common::Json, Bytes>;
+
 struct Call {
     Caller caller;
     std::string name;  // of a command, or "plugin:window|show"
@@ -40,7 +48,7 @@ struct Call {
     std::function<common::Result<common::Json>()> unread_arguments = {};  // for read_arguments()
     bool is_bytes = false;                                                // the page sent bytes in place of JSON
     std::function<ChannelHandle(std::string_view reference)> channel;     // null when the page has none of that name
-    std::function<void(common::Result<common::Json>)> answer;             // exactly once, on any thread
+    std::function<void(common::Result<Answer>)> answer;                   // exactly once, on any thread
 };
 
 // What a page gets for a failure: its sentence, or an object.

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "common/result.hpp"
+#include "platform/screen.hpp"
 #include "shell/call.hpp"
 #include "shell/menu.hpp"
 
@@ -172,6 +173,8 @@ public:
     virtual common::Result<> set_title(const std::string& label, const std::string& title) = 0;
     virtual common::Result<> navigate(const std::string& label, const std::string& url) = 0;
     virtual common::Result<> run_script(const std::string& label, const std::string& script) = 0;
+    // What the window shows of its page just now, in physical pixels.
+    virtual common::Result<platform::Picture> take_picture(const std::string& label, std::stop_token stop) = 0;
     virtual std::vector<Monitor> monitors() const = 0;  // the primary one first
     std::optional<Monitor> primary_monitor() const;
     std::optional<Monitor> monitor_at(Position position) const;

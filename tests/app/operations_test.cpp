@@ -10,6 +10,7 @@
 #include <fstream>
 #include <thread>
 
+#include "../common/call.hpp"
 #include "../common/recording_desktop.hpp"
 #include "app/context/product.hpp"
 #include "commands/catalogue.hpp"
@@ -102,7 +103,7 @@ protected:
                                           .channel = find_channel,
                                           .answer = {}},
                                          {});
-        return result ? common::write_json(*result) : "!" + result.error().text;
+        return text_of(result);
     }
     std::string call(const std::string& operation, const char* arguments, const std::string& window = "main") {
         return call(operation, *common::parse_json(arguments), window);

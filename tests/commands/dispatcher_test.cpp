@@ -5,6 +5,7 @@
 #include <atomic>
 #include <future>
 
+#include "../common/call.hpp"
 #include "common/bug.hpp"
 #include "common/wait.hpp"
 
@@ -33,9 +34,9 @@ public:
 // The names are real ones, because only those are granted; what they do here is the test's.
 class DispatcherTest : public testing::Test {
 protected:
-    std::future<common::Result<Json>> start(std::string name, std::string_view arguments, std::string window = "main",
-                                            bool is_bytes = false) {
-        auto promise = std::make_shared<std::promise<common::Result<Json>>>();
+    std::future<common::Result<shell::Answer>> start(std::string name, std::string_view arguments,
+                                                     std::string window = "main", bool is_bytes = false) {
+        auto promise = std::make_shared<std::promise<common::Result<shell::Answer>>>();
         dispatcher.handle({.caller = {std::move(window), "http://localhost:44548"},
                            .name = std::move(name),
                            .arguments = {},
@@ -46,18 +47,14 @@ protected:
                                return nullptr;
                            },
                            .answer =
-                               [this, promise](common::Result<Json> result) {
+                               [this, promise](common::Result<shell::Answer> result) {
                                    ++answers;
                                    promise->set_value(std::move(result));
                                }});
         return promise->get_future();
     }
 
-    // What the page sees: the JSON text of a result, or "!" and the error.
-    std::string answer_of(std::future<common::Result<Json>> answer) {
-        const auto result = answer.get();
-        return result ? common::write_json(*result) : "!" + result.error().text;
-    }
+    std::string answer_of(std::future<common::Result<shell::Answer>> answer) { return text_of(answer.get()); }
     std::string call(std::string name, std::string_view arguments = "{}", std::string window = "main") {
         return answer_of(start(std::move(name), arguments, std::move(window)));
     }
@@ -167,7 +164,7 @@ TEST_F(DispatcherTest, KeepsTheOrderOfAQueueAndRunsTheRestSideBySide) {
         "core terminal");
     table.add("logs_info", {}, [&] { opened.notify(); });
 
-    std::vector<std::future<common::Result<Json>>> writes;
+    std::vector<std::future<common::Result<shell::Answer>>> writes;
     for (const std::string text : {"a", "b", "c", "d"})
         writes.push_back(start("core_terminal_write", R"({"text":")" + text + R"("})"));
     EXPECT_EQ(call("logs_info"), "null");

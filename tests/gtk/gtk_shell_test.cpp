@@ -11,6 +11,7 @@
 #include "own_screen.hpp"
 #include "platform/environment.hpp"
 #include "shell/events.hpp"
+#include "voice/capture/room_app_picture.hpp"
 
 namespace {
 
@@ -36,6 +37,34 @@ TEST_F(GtkShell, AnswersCalls) {
     calls.pop().answer(common::fail("no room “x”\n"));
 
     EXPECT_EQ(calls.pop().arguments["answers"], (Json::Array{Json::Array{1, "ä"}, nullptr, "no room “x”\n"}));
+}
+
+TEST_F(GtkShell, GivesAPageAPictureOfItsFrames) {
+    commands::Table table;
+    voice::add_room_app_picture_commands(table, *the_shell, the_clock);
+    const auto other = serve([](const net::Request&) { return html("<body style='background: #00ff00'>"); });
+    page_ =
+        "<!doctype html><body style='margin: 0'><canvas width=100 height=50></canvas>"
+        "<iframe style='position: absolute; left: 100px; top: 0; border: 0; width: 100px; height: 50px' "
+        "src='http://127.0.0.1:" +
+        std::to_string(other->port()) + "'></iframe>" + R"(<script type=module>
+        const gl = document.querySelector("canvas").getContext("webgl");
+        gl.clearColor(1, 0, 0, 1);
+        gl.clear(gl.COLOR_BUFFER_BIT);
+        const canvas = new OffscreenCanvas(100, 50).getContext("2d");
+        const colour = (x) => String(canvas.getImageData(x, 25, 1, 1).data);
+        let picture;
+        for (let tries = 0; tries < 100 && colour(90) !== "0,255,0,255"; ++tries) { // until the frame has painted
+            const file = await wyf.invoke("capture_room_app", { rect: { x: 50, y: 0, width: 100, height: 50 } });
+            picture = await createImageBitmap(new Blob([file]));
+            canvas.drawImage(picture, 0, 0);
+        }
+        wyf.invoke("report", [picture.width, picture.height, colour(10), colour(90)]);</script>)";
+    spec_.url = origin();
+    ASSERT_TRUE(the_shell->open_window(spec_));
+    Call call = calls.pop();
+    for (; call.name != "report"; call = calls.pop()) call.answer(table.find(call.name)->run(call, {}));
+    EXPECT_EQ(call.arguments, (Json::Array{100, 50, "255,0,0,255", "0,255,0,255"}));
 }
 
 TEST_F(GtkShell, KeepsTheOrderOfCalls) {

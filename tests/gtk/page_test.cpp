@@ -778,16 +778,13 @@ TEST_F(OwnPage, ShowsARoomAppThatMayCallNothing) {
     open_page("#/chat-rooms");
     words_with("Open a room app");
     type("Open a room app", (server.address() + "/app/dev/demo/").c_str());
-    for (const char* command : {"room_app_proxy", "room_app_live_set"}) {
-        Call call = take(command);
-        call.answer(run_command(table, command, call.arguments));
-    }
+    const auto run = [&](const Call& call) { call.answer(table.find(call.name)->run(call, {})); };
+    for (const char* command : {"room_app_proxy", "room_app_live_set"}) run(take(command));
     const Call call = take("call_of_a_stranger");
     EXPECT_FALSE(commands::is_granted("room_app_proxy", call.caller, {.local_ui = page_origin()}));
     call.answer(Json());
     words_with("said: b=2,sid=1|unpacked|got up|123|hello echo|undefined");
-    Call log = take("room_app_network_log");
-    log.answer(run_command(table, "room_app_network_log", log.arguments));
+    run(take("room_app_network_log"));
     words_with("GET /app/dev/demo/socket 101");
 }
 

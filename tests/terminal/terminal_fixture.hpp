@@ -40,10 +40,7 @@ protected:
                            .name = std::move(name),
                            .arguments = *common::parse_json(arguments),
                            .channel = [this](std::string_view) { return page; },
-                           .answer =
-                               [promise](common::Result<common::Json> result) {
-                                   promise->set_value(result ? common::write_json(*result) : "!" + result.error().text);
-                               }});
+                           .answer = [promise](const auto& result) { promise->set_value(text_of(result)); }});
         return promise->get_future();
     }
     // What the page gets: the JSON text of a result, or "!" and the error.

@@ -110,11 +110,17 @@ void Bridge::start_call(WebKitURISchemeRequest* request, std::string name, const
     call.caller = {handlers_.find_label(webkit_uri_scheme_request_get_web_view(request)),
                    read_header(request, "Origin")};
     call.name = std::move(name);
-    call.answer = [this, thread = thread_, id](const common::Result<common::Json>& result) {
-        std::string text = common::write_json(result ? *result : error_value(result.error()));
-        thread->post([this, id, status = result ? ok : failed, text = std::move(text)] {
-            if (const auto request = unanswered_.extract(id))
-                respond(request.mapped().get(), head(request.mapped().get(), status), text);
+    call.answer = [this, thread = thread_, id](common::Result<Answer> result) {
+        Bytes* bytes = result ? std::get_if<Bytes>(&*result) : nullptr;
+        std::string body = bytes    ? std::move(bytes->data)
+                           : result ? common::write_json(std::get<common::Json>(*result))
+                                    : common::write_json(error_value(result.error()));
+        thread->post([this, id, status = result ? ok : failed, is_bytes = bytes != nullptr, body = std::move(body)] {
+            const auto request = unanswered_.extract(id);
+            if (!request) return;
+            Head head = gtk::head(request.mapped().get(), status);
+            if (is_bytes) head.headers.emplace_back("Content-Type", "application/octet-stream");
+            respond(request.mapped().get(), head, body);
         });
     };
     call.channel = [stream = find_stream(page)](std::string_view reference) {

@@ -69,9 +69,15 @@
       const isBytes = args instanceof ArrayBuffer || ArrayBuffer.isView(args);
       const request = post(encodeURIComponent(name), isBytes ? args : JSON.stringify(args));
       const download = undecided;
+      request.onreadystatechange = () => {
+        const isHead = request.readyState === request.HEADERS_RECEIVED;
+        const hasBytes = isHead && request.getResponseHeader("Content-Type") === "application/octet-stream";
+        if (hasBytes) request.responseType = "arraybuffer";
+      };
       request.onload = () => {
         if (download === undecided) undecided = undefined; // the program has decided before it answered
-        (request.status === 200 ? resolve : reject)(JSON.parse(request.response));
+        const { response } = request;
+        (request.status === 200 ? resolve : reject)(typeof response === "string" ? JSON.parse(response) : response);
       };
       request.onerror = () => reject("the program does not answer");
     });

@@ -20,6 +20,7 @@
 #include "shell/gtk/menu_bar.hpp"
 #include "shell/gtk/navigation.hpp"
 #include "shell/gtk/objects.hpp"
+#include "shell/gtk/page_picture.hpp"
 #include "shell/gtk/scheme.hpp"
 #include "shell/gtk/screen_reader.hpp"
 #include "shell/gtk/tray.hpp"
@@ -93,6 +94,7 @@ public:
     common::Result<> set_title(const std::string& label, const std::string& title) override;
     common::Result<> navigate(const std::string& label, const std::string& url) override;
     common::Result<> run_script(const std::string& label, const std::string& script) override;
+    common::Result<platform::Picture> take_picture(const std::string& label, std::stop_token stop) override;
     std::vector<Monitor> monitors() const override;
     Position cursor_position() const override;
     void show_tray(const Menu& menu) override;
@@ -466,6 +468,17 @@ common::Result<> GtkShell::run_script(const std::string& label, const std::strin
         webkit_web_view_evaluate_javascript(window.page, script.data(), static_cast<gssize>(script.size()), nullptr,
                                             nullptr, nullptr, nullptr, nullptr);
     });
+}
+
+common::Result<platform::Picture> GtkShell::take_picture(const std::string& label, std::stop_token stop) {
+    using Outcome = common::Result<platform::Picture>;
+    const auto request = [this, label](std::function<void(Outcome)> reply) {
+        const auto window = windows_.find(label);
+        if (window == windows_.end())
+            return reply(common::fail("there is no window \"" + label + "\"", common::ErrorKind::not_found));
+        gtk::take_picture(window->second.page, std::move(reply));
+    };
+    return thread_->ask<Outcome>(request, std::move(stop)).value_or(ended());
 }
 
 std::vector<Monitor> GtkShell::monitors() const {

@@ -1,5 +1,6 @@
 #include "shell/headless/headless_shell.hpp"
 
+#include <png.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
@@ -7,6 +8,7 @@
 #include <atomic>
 #include <cerrno>
 
+#include "common/base64.hpp"
 #include "common/bug.hpp"
 #include "common/print.hpp"
 #include "common/record.hpp"
@@ -175,6 +177,8 @@ void HeadlessShell::obey(const Json& order) {
         answer(order);
     } else if (what == "click") {
         click(order);
+    } else if (what == "picture") {
+        show_picture(order);
     } else if (what == "quit") {
         listeners_.on_quit_requested();
     } else {
@@ -197,13 +201,15 @@ void HeadlessShell::invoke(const Json& order) {
         if (!channel) channel = std::make_shared<PageChannel>(*this, name);
         return channel;
     };
-    call.answer = [this, id = order["id"]](common::Result<Json> result) {
+    call.answer = [this, id = order["id"]](common::Result<Answer> result) {
         Json::Object line(Json::Object::Order::declared);
         line.append("id", id);
-        if (result)
-            line.append("result", *std::move(result));
-        else
+        if (!result)
             line.append("error", error_value(result.error()));
+        else if (const Bytes* bytes = std::get_if<Bytes>(&*result))
+            line.append("bytes", common::base64_encode(bytes->data));
+        else
+            line.append("result", std::get<Json>(*std::move(result)));
         write(line);
     };
     listeners_.on_call(std::move(call));
@@ -311,6 +317,27 @@ common::Result<> HeadlessShell::navigate(const std::string& label, const std::st
 
 common::Result<> HeadlessShell::run_script(const std::string& label, const std::string& script) {
     return change(label, [](WindowState&) {}, {{"script", script}});
+}
+
+void HeadlessShell::show_picture(const Json& order) {
+    png_image image{};
+    image.version = PNG_IMAGE_VERSION;
+    platform::Picture picture;
+    if (png_image_begin_read_from_file(&image, order["file"].text_or("").c_str())) {
+        image.format = PNG_FORMAT_BGRA;
+        picture = {static_cast<int>(image.width), static_cast<int>(image.height), {}};
+        picture.pixels.resize(static_cast<size_t>(image.width) * image.height);
+        png_image_finish_read(&image, nullptr, picture.pixels.data(), 0, nullptr);
+    }
+    if (image.warning_or_error) return write(Json::Object{{"error", image.message}});
+    std::scoped_lock lock(mutex_);
+    picture_ = std::move(picture);
+    windows_["main"].scale = order["scale"].as_number().value_or(1);
+}
+
+common::Result<platform::Picture> HeadlessShell::take_picture(const std::string&, std::stop_token) {
+    std::scoped_lock lock(mutex_);
+    return picture_;
 }
 
 void HeadlessShell::show_tray(const Menu& menu) { write(Json::Object{{"desktop", "tray"}, {"menu", describe(menu)}}); }

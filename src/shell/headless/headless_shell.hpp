@@ -17,6 +17,7 @@
 //     ← {"desktop":"tray","menu":[{"id":"tray-show","text":"Open Tessel"},{"separator":true},{"text":"Model","items":[…]}]}
 //     → {"do":"menu","item":"tray-show"}                       without "item": the tray's icon
 //     → {"do":"tray","shown":false}                            the desktop loses its tray, or has one again
+//     → {"do":"picture","file":"/tmp/p.png","scale":2}         what the main window shows from then on
 //     → {"do":"answer","id":4,"button":1}                      or "paths" where files are asked for; neither: closed
 // clang-format on
 //
@@ -61,6 +62,7 @@ public:
     common::Result<> set_title(const std::string& label, const std::string& title) override;
     common::Result<> navigate(const std::string& label, const std::string& url) override;
     common::Result<> run_script(const std::string& label, const std::string& script) override;
+    common::Result<platform::Picture> take_picture(const std::string& label, std::stop_token stop) override;
     std::vector<Monitor> monitors() const override { return {{{0, 0}, {1920, 1080}, 1}}; }
     Position cursor_position() const override { return {}; }
     void show_tray(const Menu& menu) override;
@@ -85,6 +87,7 @@ private:
                             common::Json::Object report);
     void answer(const common::Json& order);
     void click(const common::Json& order);
+    void show_picture(const common::Json& order);
     common::Json ask_user(common::Json::Object dialog, std::stop_token stop);
     void close_channels(const std::string& window);
 
@@ -102,6 +105,7 @@ private:
     std::map<std::string, WindowState> windows_;
     std::map<std::pair<std::string, std::string>, std::shared_ptr<PageChannel>> channels_;  // by window and name
     std::string clipboard_;
+    common::Result<platform::Picture> picture_ = common::fail("there is no picture");
     std::optional<int> end_code_;
     uint64_t shown_ = 0;  // dialogs and notifications
     std::condition_variable_any answered_;
