@@ -115,6 +115,11 @@ std::vector<std::string_view> words(std::string_view text) {
     return result;
 }
 
+bool has_blank(std::string_view text) {
+    const auto parts = words(text);
+    return !text.empty() && (parts.empty() || parts[0].size() < text.size());
+}
+
 std::vector<std::string_view> lines(std::string_view text) {
     std::vector<std::string_view> result = split(text, '\n');
     if (result.back().empty()) result.pop_back();

@@ -28,6 +28,7 @@ bool is_control(char32_t code);  // U+0000 to U+001F and U+007F to U+009F
 std::string_view trim(std::string_view text);
 std::string_view trim_end(std::string_view text);
 std::vector<std::string_view> words(std::string_view text);  // what stands between blanks
+bool has_blank(std::string_view text);
 std::vector<std::string_view> lines(std::string_view text);  // without "\n" or "\r\n", and without an empty last one
 std::vector<std::string_view> split(std::string_view text, char separator);
 // A loop over the parts of a temporary text would read what is gone.

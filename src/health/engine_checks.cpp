@@ -81,7 +81,7 @@ Finding check_ports(const engine::Engine& engine, Stage stage) {
     if (processes.empty()) return {Verdict::warn, {{"outcome", "ps-unavailable"}}};
 
     const Family family(engine.layout, processes);
-    for (const auto& [port, id] : *listeners) {
+    for (const auto& [port, id, is_local] : *listeners) {
         // Its services have no parent by which they could be known.
         if (id != 0 && (family.contains(id) || engine::runs_from(engine.layout.engine_dir(), id))) continue;
         const std::string command = id != 0 ? platform::read_command_line(id) : "";

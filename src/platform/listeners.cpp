@@ -15,10 +15,10 @@ namespace {
 using Path = std::filesystem::path;
 
 // By the names of their sockets, "socket:[4711]". None when the system doesn't tell.
-std::optional<std::map<std::string, uint16_t>> read_sockets(const std::set<uint16_t>& ports) {
+std::optional<std::map<std::string, Listener>> read_sockets(const std::set<uint16_t>& ports) {
     const auto table = read_file("/proc/net/tcp");
     if (!table) return std::nullopt;
-    std::map<std::string, uint16_t> sockets;
+    std::map<std::string, Listener> sockets;
     for (const std::string& text : {*table, read_file("/proc/net/tcp6").value_or("")}) {  // IPv6 may be switched off
         for (const std::string_view line : common::lines(std::string_view(text))) {
             // "0: 0100007F:1EA3 00000000:0000 0A …", where 0A stands for listening.
@@ -29,7 +29,8 @@ std::optional<std::map<std::string, uint16_t>> read_sockets(const std::set<uint1
             std::from_chars(rest.begin(), rest.end(), port, 16);
             if (!ports.contains(port)) continue;
             const auto fields = common::words(line);
-            if (fields.size() > 9 && fields[3] == "0A") sockets[fmt::format("socket:[{}]", fields[9])] = port;
+            if (fields.size() > 9 && fields[3] == "0A")
+                sockets[fmt::format("socket:[{}]", fields[9])] = {port, 0, fields[1].starts_with("0100007F:")};
         }
     }
     return sockets;
@@ -53,14 +54,15 @@ std::optional<std::vector<Listener>> find_listeners(const std::set<uint16_t>& po
             std::error_code closed;
             const auto socket = sockets->find(std::filesystem::read_symlink(file->path(), closed));
             if (closed || socket == sockets->end()) continue;
-            listeners.push_back({socket->second, std::stoi(process->path().filename())});
+            listeners.push_back(socket->second);
+            listeners.back().process = std::stoi(process->path().filename());
             sockets->erase(socket);
         }
     }
     // One that has just been closed had nobody, either.
     const auto still_there = sockets->empty() ? sockets : read_sockets(ports);
-    for (const auto& [name, port] : *sockets)
-        if (still_there && still_there->contains(name)) listeners.push_back({port, 0});
+    for (const auto& [name, listener] : *sockets)
+        if (still_there && still_there->contains(name)) listeners.push_back(listener);
     std::ranges::stable_sort(listeners, {}, &Listener::port);
     return listeners;
 }

@@ -71,6 +71,11 @@ std::vector<int> process_tree(int root, const std::vector<ProcessInfo>& processe
 }
 
 std::optional<int64_t> process_start_time(int id) {
+    const auto start = process_start_ms(id);
+    return start ? std::optional(*start / 1000) : std::nullopt;
+}
+
+std::optional<int64_t> process_start_ms(int id) {
     const auto number = [](std::string_view text) {
         int64_t value = 0;
         std::from_chars(text.data(), text.data() + text.size(), value);
@@ -86,7 +91,7 @@ std::optional<int64_t> process_start_time(int id) {
     const std::string system = read_file("/proc/stat").value_or("");
     for (const std::string_view line : common::lines(system))
         if (line.starts_with("btime "))
-            return number(line.substr(6)) + number(fields[start_time]) / ::sysconf(_SC_CLK_TCK);
+            return number(line.substr(6)) * 1000 + number(fields[start_time]) * 1000 / ::sysconf(_SC_CLK_TCK);
     return std::nullopt;
 }
 

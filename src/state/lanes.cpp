@@ -30,6 +30,17 @@ constexpr std::string_view taken_names[] = {"wayfarer",
                                             user_started_file,
                                             "active-homeserver-base"};
 
+bool is_lane_folder(std::string_view name) {
+    const auto is_plain = [](char letter) {
+        return (letter >= 'a' && letter <= 'z') || (letter >= '0' && letter <= '9');
+    };
+    bool is_valid = !name.empty() && is_plain(name[0]);
+    for (size_t at = 1; at < name.size(); ++at)
+        is_valid &= is_plain(name[at]) || name[at] == '-' || name[at] == '_' ||
+                    (name[at] == '.' && at + 1 < name.size() && is_plain(name[at + 1]));
+    return is_valid;
+}
+
 std::string value_of(const EnvValues& values, std::string_view key) {
     const auto found = values.find(key);
     return found == values.end() ? "" : found->second;
@@ -63,6 +74,27 @@ bool is_this_computer(std::string_view host, const std::string& loopback_domain)
 }
 
 EnvValues read_values(const Path& file) { return common::env_values(platform::read_file(file).value_or("")); }
+
+// None unless exactly one line has that key and its value in single quotes; empty without such a line.
+std::optional<std::string> strict_quoted_value(std::string_view text, std::string_view key) {
+    std::optional<std::string_view> found;
+    for (const std::string_view line : common::lines(text)) {
+        const size_t equals = line.find('=');
+        if (equals == line.npos || common::trim(line.substr(0, equals)) != key) continue;
+        if (std::exchange(found, common::trim(line.substr(equals + 1)))) return std::nullopt;
+    }
+    if (!found) return "";
+    const bool is_quoted = found->size() >= 2 && found->starts_with('\'') && found->find('\'', 1) == found->size() - 1;
+    return is_quoted ? std::optional(std::string(found->substr(1, found->size() - 2))) : std::nullopt;
+}
+
+// "https://chat.example.org|t", as it stands in that file.
+std::optional<LaneRemote> read_remote(const Path& file, const std::string& key) {
+    const std::string value = strict_quoted_value(platform::read_file(file).value_or(""), key).value_or("");
+    const size_t bar = value.find('|');
+    if (bar == 0 || bar >= value.size() - 1 || common::has_blank(value)) return std::nullopt;
+    return LaneRemote{file, value.substr(0, bar), common::Secret(value.substr(bar + 1))};
+}
 
 // A lane beside the primary one, as wayfarer/.env declares it.
 struct Declared {
@@ -158,14 +190,7 @@ std::string Lane::key() const {
 Result<Lane> lane_of_server(const Addresses& addresses, const std::optional<std::string>& homeserver) {
     const std::string host = common::url_host_lower(homeserver.value_or("")).value_or("");
     if (host.empty() || std::ranges::count(addresses.product_domains, host) > 0) return Lane();
-    const auto is_plain = [](char letter) {
-        return (letter >= 'a' && letter <= 'z') || (letter >= '0' && letter <= '9');
-    };
-    bool is_valid = is_plain(host[0]) && std::ranges::count(taken_names, host) == 0;
-    for (size_t at = 1; at < host.size(); ++at)
-        is_valid &= is_plain(host[at]) || host[at] == '-' || host[at] == '_' ||
-                    (host[at] == '.' && at + 1 < host.size() && is_plain(host[at + 1]));
-    if (!is_valid)
+    if (!is_lane_folder(host) || std::ranges::count(taken_names, host) > 0)
         return fail("invalid homeserver domain for a channel lane: " + common::write_json(common::Json(host)));
     return Lane{host};
 }
@@ -305,6 +330,25 @@ Result<std::optional<LaneToken>> Lanes::token(std::string_view key) const {
         while (url.ends_with('/')) url.pop_back();
     }
     return std::optional(LaneToken{variable, url, common::Secret(token)});
+}
+
+std::optional<LaneRemote> Lanes::lane_remote_token(std::string_view key) const {
+    const Path primary = folder() / "wayfarer/.env";
+    const std::string suffix = key == primary_lane ? "" : "_" + upper_ascii(std::string(key));
+    std::string name = "wayfarer";
+    if (!suffix.empty()) {
+        const auto given =
+            strict_quoted_value(platform::read_file(primary).value_or(""), "REMOTE_TASK_CHANNEL_DIR" + suffix);
+        if (!given) return std::nullopt;
+        name = given->empty() ? std::string(key) + "-wayfarer" : *given;
+        if (!is_lane_folder(name)) return std::nullopt;
+    }
+    std::error_code error;
+    const Path file = std::filesystem::canonical(folder() / name / ".env", error);
+    if (error) return std::nullopt;
+    auto declared = read_remote(primary, token_variable + suffix);
+    if (declared) declared->file = file;
+    return declared == read_remote(file, token_variable) ? declared : std::nullopt;
 }
 
 std::string Lanes::agent(std::string_view key) const {

@@ -48,6 +48,13 @@ struct LaneToken {
     common::Secret token;
 };
 
+struct LaneRemote {
+    std::filesystem::path file;  // the lane's own environment file
+    std::string url;
+    common::Secret token;
+    bool operator==(const LaneRemote&) const = default;
+};
+
 // Sets variables in an environment file, and removes those without a value. All or none. From then on nobody else may
 // read it.
 using Variables = std::vector<std::pair<std::string, std::optional<std::string>>>;
@@ -90,6 +97,10 @@ public:
     // Fails when the file is there and cannot be read.
     common::Result<common::EnvValues> environment(const Lane& lane) const;
     common::Result<std::optional<LaneToken>> token(std::string_view key) const;
+
+    // The same, but only of a lane whose own file and wayfarer/.env say it alike, each in one line as we write them:
+    // for those who act on it in its agent's name.
+    std::optional<LaneRemote> lane_remote_token(std::string_view key) const;
 
     std::string agent(std::string_view key) const;  // that connect() wrote with the lane's token; may be empty
 

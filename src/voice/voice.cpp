@@ -2,6 +2,7 @@
 
 #include "common/print.hpp"
 #include "engine/engine.hpp"
+#include "voice/local_target.hpp"
 
 namespace voice {
 
@@ -51,6 +52,8 @@ void Voice::add_commands(commands::Table& table) {
     managed_key.add_commands(table);
     own_key.add_commands(table);
     add_room_key_commands(table, engine);
+    table.add("local_voice_target", {},
+              [this](std::stop_token stop) { return resolve_local_voice_target(engine, std::move(stop)); });
 }
 
 }  // namespace voice

@@ -798,7 +798,9 @@ TEST_F(OwnPage, ChangesTheKeyOfVoiceAndSaysHowThatWent) {
     answers_["managed_gemini_status"] = key("managed");
     answers_["supervisor_status"] = Json::Object{{"voice", nullptr}};
     answers_["voice_service_restart"] = Json::Object{{"id", "op1-2"}};
+    answers_["local_voice_target"] = Json::Object{{"agent_id", "@a:hs.example"}};
     open_page("/#/voice");
+    words_with("It speaks as @a:hs.example");
     words_with("Voice has a key from the cloud\nIt has expired", "Which key");
     type("Your own key", "own");
     Call commit = take("commit_voice_byok");

@@ -111,6 +111,40 @@ TEST_F(LanesTest, ReadTheirTokenFromWhatStandsBehindTheAddress) {
     }
 }
 
+TEST_F(LanesTest, AreTrustedWhereBothOfTheirFilesAgree) {
+    const std::string one = "WYF_REMOTE_TOKEN='https://one|t'\n", two = "WYF_REMOTE_TOKEN_TWO='https://two|t'\n",
+                      folder = "REMOTE_TASK_CHANNEL_DIR_TWO=";
+    const struct {
+        const char* lane;
+        std::string text, file;  // of wayfarer/.env, and the file that is found
+    } cases[] = {
+        {"primary", " WYF_REMOTE_TOKEN = 'https://one|t' \r\nA=1\n", "wayfarer"},
+        {"primary", one + one, ""},
+        {"primary", "WYF_REMOTE_TOKEN=https://one|t\n", ""},
+        {"primary", "WYF_REMOTE_TOKEN='https://one|t'\\''1'\n", ""},
+        {"primary", "WYF_REMOTE_TOKEN='https://one|'\n", ""},
+        {"primary", "WYF_REMOTE_TOKEN='|t'\n", ""},
+        {"primary", "WYF_REMOTE_TOKEN='https://one|t 1'\n", ""},
+        {"two", two, "two-wayfarer"},
+        {"two", two + folder + "''", "two-wayfarer"},
+        {"two", two + folder + "'two.org'", "two.org"},
+        {"two", two + folder + "'../channels/two.org'", ""},
+        {"two", two + folder + "two.org", ""},
+        {"two", "WYF_REMOTE_TOKEN_TWO='https://two|u'\n", ""},
+        {"two", one, ""},
+    };
+    for (const char* name : {"two-wayfarer", "two.org"})
+        write(channels / name / ".env", "WYF_REMOTE_TOKEN='https://two|t'\n");
+    for (const auto& [lane, text, file] : cases) {
+        write(channels / "wayfarer/.env", text);
+        const auto found = lanes.lane_remote_token(lane).value_or(LaneRemote());
+        EXPECT_EQ(found.file.parent_path().filename(), file) << text;
+        if (file.empty()) continue;
+        EXPECT_EQ(found.url, lane == primary_lane ? "https://one" : "https://two");
+        EXPECT_EQ(found.token.reveal(), "t");
+    }
+}
+
 TEST_F(LanesTest, AreConnectedChosenAndParked) {
     const auto guard = *lanes.lock({});
     const Lane two{"two.org"};

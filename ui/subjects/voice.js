@@ -6,6 +6,7 @@ export const asks = {
   agent: () => wyf.invoke("supervisor_status"),
   account: () => wyf.invoke("cloud_session_status"),
   own: () => wyf.invoke("desktop_gemini_key_status"),
+  target: () => wyf.invoke("local_voice_target"),
 };
 
 export const events = {
@@ -101,4 +102,12 @@ function showKey(key, { agent, account, own }) {
   ];
 }
 
-export const show = (facts) => group("Your agent's voice", when(facts.key, (key) => showKey(key, facts)));
+const showTarget = ({ agent_id: agent }) =>
+  row(`It speaks as ${agent}`, { key: "target", text: "You can talk to it in a chat app that makes calls." });
+
+export const show = (facts) =>
+  group(
+    "Your agent's voice",
+    when(facts.key, (key) => showKey(key, facts)),
+    facts.target.value && showTarget(facts.target.value),
+  );
