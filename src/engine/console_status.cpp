@@ -112,6 +112,13 @@ Json onboarding_rows(const ConsoleStatus& status) {
 
 }  // namespace
 
+std::string vision_control_url(Engine& engine) {
+    const auto core = engine.preferences.read_runtime_core_path();
+    const bool is_checkout = core && is_engine_checkout(*core);
+    return text_or(is_checkout ? engine.config.config_script_json_cached(*core)["vision_control"] : Json(),
+                   "http://127.0.0.1:" + std::to_string(engine.addresses.vision_port));
+}
+
 ConsoleStatus ConsoleStatusBuilder::build_console_status(std::stop_token stop) {
     const ConfigScript::Memo memo(engine_.config);
     ConsoleStatus status;
@@ -135,8 +142,7 @@ ConsoleStatus ConsoleStatusBuilder::build_console_status(std::stop_token stop) {
     if (settings["call_tiers"].as_array()) status.call_tiers = settings["call_tiers"];
     const Json services = status.ported ? settings : Json();
     status.voice_ws = text_or(services["voice_ws"], "ws://127.0.0.1:" + std::to_string(engine_.addresses.voice_port));
-    status.vision_control =
-        text_or(services["vision_control"], "http://127.0.0.1:" + std::to_string(engine_.addresses.vision_port));
+    status.vision_control = vision_control_url(engine_);
     status.voice_service_up = is_service_up(status.voice_ws, engine_.addresses.voice_port);
     if (is_there(engine_.workspace.workspace_to_read() / "state/auth/cloud-auth.json")) status.voice_creds = "managed";
 

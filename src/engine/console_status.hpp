@@ -83,6 +83,9 @@ struct ConsoleStatus {
     }
 };
 
+// Where the engine lets its pictures of the screen be started and stopped, such as "http://127.0.0.1:7847".
+std::string vision_control_url(Engine& engine);
+
 class ConsoleStatusBuilder {
 public:
     explicit ConsoleStatusBuilder(Engine& engine) : engine_(engine) {}
