@@ -8,6 +8,7 @@ import { install, installing } from "./install.js";
 import { leadsOut } from "./page_terminal.js";
 import { explain } from "./problems.js";
 import { showRecordingBar } from "./recording_bar.js";
+import { followSeeing } from "./seeing.js";
 import { askAccount, signIn } from "./sign_in.js";
 import { AgentTerminal } from "./terminal.js";
 
@@ -194,6 +195,7 @@ function startHome() {
   element("restart").addEventListener("click", restart);
   document.addEventListener("keydown", changeSides);
   startFrame(focusAgent);
+  followSeeing();
 }
 
 if (!window.wyf) showProblem("This page works only in the program's own window.");

@@ -9,6 +9,7 @@ export const places = [
     Connections: ["connections"],
     "Chat rooms": ["chat"],
     Voice: ["voice"],
+    Screen: ["screen"],
     "Other agents": ["local_agents", "agent_instances", "openclaw", "station"],
   },
   { Health: ["check", "repair", "diagnostics", "crash_reports"], "This program": ["program", "update", "keys", "engine"] },

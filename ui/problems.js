@@ -11,6 +11,8 @@ const noServerName = "That is no chat server's name. One looks like chat.example
 const noPasswords = "This computer's store of passwords";
 
 const sentences = [
+  [/^vision control unreachable/, noAnswer],
+
   // The network, wherever it comes up
   [/could not resolve host|couldn't resolve host|ENOTFOUND|EAI_AGAIN|network is unreachable/i, offline],
   [

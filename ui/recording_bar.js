@@ -1,15 +1,20 @@
 // Stands there while the agent records the screen: says so, and for how long. It can be dragged out of the way.
 
+import { beginKey } from "./seeing.js";
+
 export function showRecordingBar() {
-  const begin = Date.now();
-  const bar = document.createElement("div");
+  const begin = Number(localStorage[beginKey] ?? Date.now());
+  const [bar, time, stop] = ["div", "span", "button"].map((tag) => document.createElement(tag));
   bar.id = "recording-bar";
+  bar.append(time, stop);
   document.body.replaceChildren(bar);
   const showTime = () => {
     const seconds = Math.floor((Date.now() - begin) / 1000);
-    bar.textContent = `Recording ${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
+    time.textContent = `Recording ${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
   };
-  bar.addEventListener("mousedown", () => wyf.invoke("plugin:window|start_dragging"));
+  stop.textContent = "Stop";
+  stop.addEventListener("click", () => wyf.emit("recording-bar-stop")); // the main window's page does it
+  bar.addEventListener("mousedown", ({ target }) => target !== stop && wyf.invoke("plugin:window|start_dragging"));
   setInterval(showTime, 1000);
   showTime();
 }

@@ -788,6 +788,37 @@ TEST_F(OwnPage, ShowsARoomAppThatMayCallNothing) {
     words_with("GET /app/dev/demo/socket 101");
 }
 
+TEST_F(OwnPage, LetsTheAgentSeeTheScreenUntilSomebodyStopsIt) {
+    const auto seeing = [](bool active) { return Json::Object{{"active", active}, {"error", nullptr}}; };
+    answers_["vision_state"] = seeing(false);
+    answers_["plugin:window|is_visible"] = false;
+    open_page("/#/screen");
+    words_with("Let the agent see my screen");
+    press("Let the agent see my screen");
+    take("vision_start").answer(common::fail("vision control unreachable: request failed: Couldn't connect to server"));
+    words_with("Your agent did not answer.");
+    EXPECT_FALSE(calls_.contains("recording_bar_show"));
+
+    press("Let the agent see my screen");
+    Call start = take("vision_start");
+    answers_["vision_state"] = seeing(true);
+    start.answer(seeing(true));
+    answer("recording_bar_show");
+    answers_["plugin:window|is_visible"] = true;
+    emit("recording-bar-stop");
+    Call stop = take("vision_stop");
+    answers_["vision_state"] = seeing(false);
+    stop.answer(seeing(false));
+    answer("recording_bar_hide");
+
+    // An engine that was left running, or a reload of the page.
+    close();
+    answers_["vision_state"] = seeing(true);
+    answers_["plugin:window|is_visible"] = false;
+    open_page();
+    answer("recording_bar_show");
+}
+
 TEST_F(OwnPage, ChangesTheKeyOfVoiceAndSaysHowThatWent) {
     const auto key = [](const char* source) {
         return Json::Object{{"active", true}, {"effective_source", source}, {"expire_time", "2000-01-01T00:00:00Z"}};

@@ -1,0 +1,33 @@
+// Whether the agent sees the screen. As long as it does, the recording bar stands there, also after a reload of this page.
+
+export const beginKey = "quill.recording"; // since when, in milliseconds; the bar reads it
+const pause = 3_000;
+
+let runs = 0;
+let wasActive; // unknown at first
+
+// Somebody else may end it, too.
+async function follow() {
+  const run = ++runs;
+  const { active } = await readSeeing();
+  const isBarThere = () => wyf.invoke("plugin:window|is_visible", { label: "recording-bar" }).catch(() => false);
+  const isMissing = active && !(await isBarThere());
+  if (run !== runs) return;
+  if (active) localStorage[beginKey] ??= Date.now();
+  else delete localStorage[beginKey];
+  if (isMissing) wyf.invoke("recording_bar_show");
+  if (!active && wasActive) wyf.invoke("recording_bar_hide");
+  if (active !== wasActive) document.dispatchEvent(new CustomEvent("acted", { detail: {} })); // the settings may show it
+  wasActive = active;
+  if (active) setTimeout(() => run === runs && follow(), pause);
+}
+
+// An engine that does not answer sees nothing.
+export const readSeeing = () => wyf.invoke("vision_state").catch(() => ({ active: false }));
+
+export const letSee = (isOn) => wyf.invoke(isOn ? "vision_start" : "vision_stop").finally(follow);
+
+export function followSeeing() {
+  wyf.listen("recording-bar-stop", () => letSee(false));
+  follow();
+}

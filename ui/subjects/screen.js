@@ -1,0 +1,12 @@
+import { group, onOff, when } from "../elements.js";
+import { letSee, readSeeing } from "../seeing.js";
+
+export const asks = { seeing: readSeeing };
+
+const about = "While it does, a small bar says so and lets you stop it.";
+
+export const show = ({ seeing }) =>
+  group(
+    "What your agent sees",
+    when(seeing, ({ active, error }) => onOff("Let the agent see my screen", error ?? about, active, letSee)),
+  );
