@@ -40,6 +40,8 @@ void EngineStop::teardown_engine(const std::string& mode) {
     const common::TimeLimit limit(engine_.host.clock, 2s);
     const auto guard = lock_.acquire_launch_lock(1s, limit.token());
     engine::stop_engine_processes(engine_.host, engine_.layout);
+    std::error_code ignored;  // the gateway had no time to take away what it has seen
+    std::filesystem::remove(engine_.layout.workspace_dir() / "state/screen.png", ignored);
     log(mode + " teardown done (sidecar signalled, private tmux server killed, engine-copy sweep run)");
 }
 

@@ -316,6 +316,15 @@ check "no key stands in a log or among arguments" \
     bash -c "! grep -qE 'good|better|own-key' '$data/workspace/logs/voice-agent.log' /proc/$(agent_id)/cmdline"
 rm -r "$HOME/speech"
 
+take_by_portal() { # answer of the desktop, 0 for a picture
+    dbus-run-session -- python3 "$here/portal.py" "$1" "$HOME/Screenshot 1.png" \
+        python3 "$engine/kestrel/src/screen_portal.py" >"$HOME/taken"
+}
+echo picture >"$HOME/Screenshot 1.png"
+check "on Wayland the desktop takes the picture of the screen" take_by_portal 0
+check "… of which it keeps none" eval '[[ $(cat "$HOME/taken") == picture && ! -e "$HOME/Screenshot 1.png" ]]'
+check "… unless its user refuses" eval '! take_by_portal 1 && [[ ! -s $HOME/taken ]]'
+
 mkdir -p "$HOME/bin" && printf '#!/bin/sh\necho closing' >"$HOME/bin/loginctl" && chmod +x "$HOME/bin/loginctl"
 PATH=$HOME/bin:$PATH WYF_CLOUD_SESSION_STDIN=1 node "$engine/sidecar-supervisor.mjs" </dev/null >/dev/null 2>&1 &
 check "everything stops when the program ends with its user's session" becomes nothing_runs

@@ -11,6 +11,7 @@ import socket
 import subprocess
 import sys
 import threading
+from contextlib import suppress
 from pathlib import Path
 
 from src.kestrel_config import CHECKOUT, data_dir, resolve_workspace
@@ -40,7 +41,7 @@ def take_picture():
         command = [sys.executable, CHECKOUT / "src/screen_portal.py"]
     try:
         run = subprocess.run(command, env=desktop, capture_output=True, timeout=60)
-    except FileNotFoundError:
+    except OSError:
         return None, "Install the package imagemagick on this computer first."
     except subprocess.TimeoutExpired:
         return None, "Your desktop has not said whether your agent may see the screen. Try again."
@@ -72,7 +73,8 @@ class Screen:
                 self.watch = threading.Thread(target=self.keep_fresh, daemon=True)
                 self.watch.start()
             self.changed.wait_for(lambda: not self.watch or PICTURE.exists(), PATIENCE)
-            return self.state()
+            state, self.error = self.state(), None  # whoever started it knows now
+            return state
 
     def stop(self, error=None):
         with self.changed:
@@ -111,10 +113,11 @@ class Vision(JsonHandler):
         self.answer({"/vision/start": lambda: self.start(body), "/vision/stop": lambda: (200, self.screen.stop())})
 
     def start(self, body):
-        if self.headers.get_content_type() != "application/json" or json.loads(body) != {"source": "screen"}:
-            return 400, {"error": "this engine can only see the screen"}
-        state = self.screen.start()
-        return 503 if state["error"] else 200, state
+        with suppress(ValueError):
+            if self.headers.get_content_type() == "application/json" and json.loads(body) == {"source": "screen"}:
+                state = self.screen.start()
+                return 503 if state["error"] else 200, state
+        return 400, {"error": "this engine can only see the screen"}
 
     def answer(self, documents):
         port = self.server.server_port
