@@ -1,4 +1,4 @@
-// Whether the agent sees the screen. As long as it does, the recording bar stands there, also after a reload of this page.
+// Whether the agent sees the screen. As long as it does, the recording bar stands there, also after this page's reload.
 
 export const beginKey = "quill.recording"; // since when, in milliseconds; the bar reads it
 const pause = 3_000;
@@ -17,7 +17,7 @@ async function follow() {
   else delete localStorage[beginKey];
   if (isMissing) wyf.invoke("recording_bar_show");
   if (!active && wasActive) wyf.invoke("recording_bar_hide");
-  if (active !== wasActive) document.dispatchEvent(new CustomEvent("acted", { detail: {} })); // the settings may show it
+  if (active !== wasActive) document.dispatchEvent(new CustomEvent("acted", { detail: {} })); // for the settings
   wasActive = active;
   if (active) setTimeout(() => run === runs && follow(), pause);
 }

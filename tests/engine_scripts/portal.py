@@ -1,4 +1,4 @@
-"""portal.py ANSWER FILE COMMAND …: runs the command where the desktop's portal answers so to a question for a picture of the
+"""portal.py ANSWER FILE COMMAND …: runs the command where the desktop's portal answers so to whoever wants a picture of the
 screen, which is FILE."""
 
 import pathlib

@@ -1,4 +1,4 @@
-"""Writes a picture of a Wayland screen to the standard output. The desktop takes it, and asks its user the first time."""
+"""Writes a picture of a Wayland screen to its output. The desktop takes it, and asks its user the first time."""
 
 import sys
 from pathlib import Path
@@ -21,10 +21,10 @@ def hear(*signal):
 bus = Gio.bus_get_sync(Gio.BusType.SESSION)
 sender = bus.get_unique_name()[1:].replace(".", "_")
 request = f"{PLACE}/request/{sender}/quill"  # where the answer will come from
-bus.signal_subscribe(PORTAL, "org.freedesktop.portal.Request", "Response", request, None, Gio.DBusSignalFlags.NONE, hear)
+bus.signal_subscribe(PORTAL, "org.freedesktop.portal.Request", "Response", request, None, 0, hear)
 options = {"handle_token": GLib.Variant("s", "quill"), "interactive": GLib.Variant("b", False)}
 question = GLib.Variant("(sa{sv})", ("", options))
-bus.call_sync(PORTAL, PLACE, "org.freedesktop.portal.Screenshot", "Screenshot", question, None, Gio.DBusCallFlags.NONE, -1)
+bus.call_sync(PORTAL, PLACE, "org.freedesktop.portal.Screenshot", "Screenshot", question, None, 0, -1)
 loop.run()
 refused, results = answer
 if refused:

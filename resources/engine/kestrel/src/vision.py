@@ -1,8 +1,8 @@
 """Lets the agent see the screen: from start to stop, WORKSPACE/state/screen.png is a picture of now.
 
 It listens on 127.0.0.1, port 7847 or KESTREL_VISION_PORT (0: a free one) for GET /vision/state, POST /vision/start and
-POST /vision/stop. Any web page and any user of this computer can send something there; only the programs of its own user
-are heard.
+POST /vision/stop. Any web page and any user of this computer can send something there; only programs of its own user are
+heard.
 """
 
 import json
