@@ -7,6 +7,7 @@ heard.
 
 import json
 import os
+import re
 import socket
 import subprocess
 import sys
@@ -33,10 +34,21 @@ def find_desktop():
         return dict(os.environ)
 
 
+def find_monitor(desktop):
+    """The primary one, on which point-at.sh counts, or the first: "1920x1080+0+0". Everything if nobody tells."""
+    with suppress(OSError, subprocess.TimeoutExpired):
+        command = ["xrandr", "--listactivemonitors"]
+        run = subprocess.run(command, env=desktop, capture_output=True, text=True, timeout=5)
+        monitors = re.findall(r"(\S+) (\d+)/\d+x(\d+)/\d+(\+\d+\+\d+)", run.stdout)
+        for _, width, height, place in sorted(monitors, key=lambda monitor: "*" not in monitor[0]):
+            return ["-crop", f"{width}x{height}{place}", "+repage"]
+    return []
+
+
 def take_picture():
     """A PNG file, or a sentence that says why there is none."""
     desktop = find_desktop()
-    command = ["import", "-silent", "-window", "root", "-quality", "11", "png:-"]  # quick to make
+    command = ["import", "-silent", "-window", "root", *find_monitor(desktop), "-quality", "11", "png:-"]  # quick to make
     if desktop.get("WAYLAND_DISPLAY"):
         command = [sys.executable, CHECKOUT / "src/screen_portal.py"]
     try:
