@@ -258,6 +258,7 @@ void Program::fill_table() {
     add_window_operations(table_, shell_, [this](const std::string& label) {
         on_window_event(label, shell::WindowEvent::close_requested);
     });
+    add_inspector_operation(table_, shell_, host_.environment);
     add_refusals(table_);
 }
 

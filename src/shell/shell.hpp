@@ -98,6 +98,7 @@ enum class WindowAction {
     center,
     start_dragging,
     reload,
+    toggle_inspector,  // of the page, for its developer
     undo,  // this one and those below are for the page's own text
     redo,
     cut,

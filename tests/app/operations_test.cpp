@@ -85,6 +85,7 @@ protected:
         add_opener_operations(table, desktop);
         add_path_operations(table, host);
         add_window_operations(table, shell, [this](const std::string& label) { closing.push_back(label); });
+        add_inspector_operation(table, shell, host.environment);
         add_refusals(table);
     }
     ~OperationsTest() override { remove_all(home); }
@@ -180,6 +181,12 @@ TEST_F(OperationsTest, ActOnTheCallersWindowUnlessAnotherIsNamed) {
     });
     EXPECT_EQ(call("window|title", "{}", "glance"), "\"Hello\"");
     EXPECT_EQ(closing, (std::vector<std::string>{"main", "glance"}));  // the program decides what that means
+}
+
+TEST_F(OperationsTest, OpenTheInspectorOnlyForWhoeverStartedTheProgramForIt) {
+    EXPECT_TRUE(call("webview|internal_toggle_devtools").contains("QUILL_DEVTOOLS=1"));
+    host.environment.set("QUILL_DEVTOOLS", "1");
+    EXPECT_EQ(call("webview|internal_toggle_devtools"), "null");
 }
 
 TEST_F(OperationsTest, AskTheUser) {

@@ -37,6 +37,9 @@ void add_deep_link_operations(commands::Table& table, CurrentLinks current_links
 using RequestClose = std::function<void(const std::string& label)>;
 void add_window_operations(commands::Table& table, shell::Shell& shell, RequestClose request_close);
 
+// Opens and closes WebKit's inspector, which can change whatever the page does.
+void add_inspector_operation(commands::Table& table, shell::Shell& shell, const platform::Environment& environment);
+
 // Comes last: every operation that pages may call and nobody has added answers with a refusal.
 void add_refusals(commands::Table& table);
 

@@ -119,4 +119,12 @@ void add_window_operations(commands::Table& table, shell::Shell& shell, RequestC
     });
 }
 
+void add_inspector_operation(commands::Table& table, shell::Shell& shell, const platform::Environment& environment) {
+    table.add("plugin:webview|internal_toggle_devtools", {}, [&](const shell::Caller& caller) -> common::Result<> {
+        if (environment.get_or("QUILL_DEVTOOLS", "") != "1")
+            return common::fail("the inspector opens only where quill was started with QUILL_DEVTOOLS=1");
+        return shell.act(caller.window, WindowAction::toggle_inspector);
+    });
+}
+
 }  // namespace app

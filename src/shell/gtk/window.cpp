@@ -67,6 +67,13 @@ void end_if_stuck(WebKitWebView* page) {
     if (!webkit_web_view_get_is_web_process_responsive(page)) webkit_web_view_terminate_web_process(page);
 }
 
+void toggle_inspector(WebKitWebView* page) {
+    webkit_settings_set_enable_developer_extras(webkit_web_view_get_settings(page), TRUE);
+    WebKitWebInspector* inspector = webkit_web_view_get_inspector(page);
+    webkit_web_inspector_get_web_view(inspector) ? webkit_web_inspector_close(inspector)
+                                                 : webkit_web_inspector_show(inspector);
+}
+
 // Nothing is known while the window is hidden, nor where GTK itself decorates it, within the window.
 Frame frame_around(GdkWindow* surface, Size size) {
     if (!gdk_window_is_visible(surface) || gdk_window_get_width(surface) != size.width) return {};
@@ -200,6 +207,7 @@ void act(Window& window, WindowAction action, std::string& activation) {
         case WindowAction::center: return center(window.frame);
         case WindowAction::start_dragging: return start_dragging(window.frame);
         case WindowAction::reload: end_if_stuck(window.page); return webkit_web_view_reload(window.page);
+        case WindowAction::toggle_inspector: return toggle_inspector(window.page);
         case WindowAction::undo: return edit(WEBKIT_EDITING_COMMAND_UNDO);
         case WindowAction::redo: return edit(WEBKIT_EDITING_COMMAND_REDO);
         case WindowAction::cut: return edit(WEBKIT_EDITING_COMMAND_CUT);

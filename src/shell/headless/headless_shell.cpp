@@ -36,6 +36,7 @@ const std::map<WindowAction, std::string> action_names = {
     {WindowAction::copy, "copy"},
     {WindowAction::paste, "paste"},
     {WindowAction::select_all, "select_all"},
+    {WindowAction::toggle_inspector, "toggle_inspector"},
 };
 
 Json describe(const Menu& menu) {
