@@ -146,6 +146,9 @@ protected:
         if (request.path == "/wait") go_on_.get_future().wait();
         if (request.path == "/redirect")
             return net::Response{.status = "302 Found", .headers = {{"Location", redirect_to_}}};
+        if (request.path == "/attachment.dat")
+            return net::Response{.headers = {{"Content-Type", "application/octet-stream"}},
+                                 .body = net::shared_text("An attachment.")};
         return html(page_);
     });
 };

@@ -7,6 +7,7 @@
 #include <csignal>
 
 #include "common/text.hpp"
+#include "file_manager.hpp"
 #include "gtk_shell_fixture.hpp"
 #include "own_screen.hpp"
 #include "platform/environment.hpp"
@@ -373,6 +374,7 @@ int run_tests() {
 }  // namespace
 
 int main(int count, char** arguments) {
+    if (count > 1 && arguments[1] == std::string(file_manager)) return run_file_manager(arguments + 2);
     signal(SIGHUP, SIG_DFL);  // also under nohup
     move_to_own_screen(arguments);
     testing::InitGoogleTest(&count, arguments);

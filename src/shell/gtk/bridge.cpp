@@ -48,8 +48,9 @@ Head head(WebKitURISchemeRequest* request, int status) {
 
 }  // namespace
 
-Bridge::Bridge(std::shared_ptr<GtkThread> thread, WebKitWebContext* context, Handlers handlers)
-    : thread_(std::move(thread)), handlers_(std::move(handlers)) {
+Bridge::Bridge(std::shared_ptr<GtkThread> thread, WebKitWebContext* context, DroppedFiles& dropped_files,
+               Handlers handlers)
+    : thread_(std::move(thread)), dropped_files_(dropped_files), handlers_(std::move(handlers)) {
     WebKitSecurityManager* security = webkit_web_context_get_security_manager(context);
     webkit_security_manager_register_uri_scheme_as_secure(security, "ipc");
     webkit_security_manager_register_uri_scheme_as_cors_enabled(security, "ipc");
@@ -87,19 +88,23 @@ void Bridge::serve_page(WebKitURISchemeRequest* request, const std::string& what
     if (!is_from_own_page(request)) return respond(request, head(request, refused), "null");
     if (what == "stream") return start_stream(request, page);
     const std::string body = read_all(Owned<GInputStream>(webkit_uri_scheme_request_get_http_body(request)).get());
-    if (what == "worked-off") {
-        const auto bytes = common::parse_json(body);
-        if (const auto stream = find_stream(page); stream && bytes)
-            stream->worked_off(bytes->as_unsigned().value_or(0));
+    const auto number = common::parse_unsigned(body).value_or(0);
+    const auto answer = [&](const std::string& json) { respond(request, head(request, ok), json); };
+    if (what == "find-drag") return answer(std::to_string(dropped_files_.find_drag(view)));
+    if (what == "takes-files") return answer(dropped_files_.take(view, number) ? "true" : "false");
+    if (what == "files-dropped") {
+        dropped_files_.offer(view, number);
+    } else if (what == "worked-off") {
+        if (const auto stream = find_stream(page)) stream->worked_off(number);
     } else if (what == "before-download") {
         let_save(view);
     } else if (what == "may-show") {
         let_save(view);  // it may turn out to be a file
-        return respond(request, head(request, ok), handlers_.may_show(view, body) ? "true" : "false");
+        return answer(handlers_.may_show(view, body) ? "true" : "false");
     } else if (what == "say") {
         handlers_.say(view, body);
     }
-    respond(request, head(request, ok), "null");
+    answer("null");
 }
 
 void Bridge::start_call(WebKitURISchemeRequest* request, std::string name, const std::string& page) {

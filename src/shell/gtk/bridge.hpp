@@ -7,6 +7,7 @@
 
 #include <map>
 
+#include "shell/gtk/dropped_files.hpp"
 #include "shell/gtk/gtk_thread.hpp"
 #include "shell/gtk/objects.hpp"
 #include "shell/gtk/page_stream.hpp"
@@ -21,7 +22,8 @@ public:
         std::function<bool(WebKitWebView* page, const std::string& url)> may_show;
         std::function<void(WebKitWebView* page, const std::string& text)> say;  // to a screen reader
     };
-    Bridge(std::shared_ptr<GtkThread> thread, WebKitWebContext* context, Handlers handlers);
+    Bridge(std::shared_ptr<GtkThread> thread, WebKitWebContext* context, DroppedFiles& dropped_files,
+           Handlers handlers);
     ~Bridge();
 
     static void add_script(WebKitUserContentManager* scripts);
@@ -34,6 +36,7 @@ private:
     std::shared_ptr<PageStream> find_stream(const std::string& page) const;
 
     const std::shared_ptr<GtkThread> thread_;
+    DroppedFiles& dropped_files_;
     const Handlers handlers_;
     std::map<uint64_t, Owned<WebKitURISchemeRequest>> unanswered_;
     uint64_t next_id_ = 0;

@@ -1,0 +1,205 @@
+// What a chat client's page finds in the window, and what a stranger's frame in it doesn't.
+
+#include <fstream>
+
+#include "../common/tests_folder.hpp"
+#include "common/digest.hpp"
+#include "file_manager.hpp"
+#include "gtk_shell_fixture.hpp"
+#include "platform/files.hpp"
+#include "shell/gtk/objects.hpp"
+
+namespace {
+
+using shell::Position;
+using shell::gtk::Owned;
+
+constexpr Position in_client{60, 300}, in_frame{400, 300};
+
+void copy_picture(GtkWindow*) {
+    const Owned<GdkPixbuf> picture(gdk_pixbuf_new(GDK_COLORSPACE_RGB, FALSE, 8, 20, 10));
+    gtk_clipboard_set_image(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), picture.get());
+}
+
+class Client : public GtkShell {
+protected:
+    Client() {
+        std::filesystem::create_directories(folder_ / "folder");
+        for (const auto& [name, text] : files_) std::ofstream(folder_ / name) << text;
+        const std::string here = "file://" + folder_.string() + "/";
+        const std::string two = here + "letter.txt " + here + "folder " + here + "zwei%20%C3%A4.png";
+        file_manager_.reset(g_subprocess_new(G_SUBPROCESS_FLAGS_STDOUT_PIPE, nullptr, "/proc/self/exe", file_manager,
+                                             two.c_str(), (here + "last.txt").c_str(), nullptr));
+        file_manager_says_.reset(g_data_input_stream_new(g_subprocess_get_stdout_pipe(file_manager_.get())));
+        wait_for_file_manager("ready");
+    }
+    ~Client() override {
+        g_subprocess_force_exit(file_manager_.get());
+        std::filesystem::remove_all(folder_);
+    }
+
+    void SetUp() override {
+        page_ = *platform::read_file(tests_folder() / "gtk/client/index.html");
+        spec_.url = origin();
+        spec_.position = Position{0, 0};
+        spec_.start_script = R"(
+            new MutationObserver(() => wyf.invoke("words", document.body.innerText))
+                .observe(document, { subtree: true, childList: true });)";
+        ASSERT_TRUE(the_shell->open_window(spec_));
+        while (calls.pop().name != "webview_log") {
+        }
+        ASSERT_TRUE(the_shell->act("main", WindowAction::focus));
+    }
+
+    void wait_for_words(const std::string& wanted) {
+        for (std::string words; !words.contains(wanted);)
+            if (const Call call = calls.pop(); call.name == "words") words = *call.arguments.as_text();
+    }
+    std::string line(const std::string& name) const {
+        const std::string& text = files_.at(name);
+        const std::string digests = text.empty() ? "" : common::sha256_digest(text);
+        return fmt::format("{}, {} bytes, {}", name, text.size(), common::sha256_hex(digests));
+    }
+
+    void wait_for_file_manager(const std::string& wanted) {
+        for (std::string word; word != wanted;) {
+            g_autofree char* said = g_data_input_stream_read_line(file_manager_says_.get(), nullptr, nullptr, nullptr);
+            if (!said) throw std::runtime_error("the file manager never said " + wanted);
+            word = said;
+        }
+    }
+    static void use_pointer(const std::string& steps) { EXPECT_EQ(system(("xdotool " + steps).c_str()), 0) << steps; }
+    static std::string move_to(Position place) { return fmt::format("mousemove {} {} ", place.x, place.y); }
+    void hold_over(Position place, int square) {
+        const Position start{first_square + square_size / 2, square * square_size + square_size / 2};
+        use_pointer(move_to(start) + "mousedown 1 sleep 0.1 " + move_to({start.x + 20, start.y}) + "sleep 0.1 " +
+                    move_to({start.x + 40, start.y}) + "sleep 0.1 " + move_to(place));
+        wait_for_file_manager("accepted");
+    }
+    void drop_into_client(int square) {
+        hold_over(in_client, square);
+        use_pointer("mouseup 1");
+    }
+
+    const std::filesystem::path folder_ = "/tmp/quill-client-" + std::to_string(getpid());
+    const std::map<std::string, std::string> files_ = {
+        {"letter.txt", "Dear all"}, {"zwei ä.png", "no picture"}, {"last.txt", ""}};
+    Owned<GSubprocess> file_manager_;
+    Owned<GDataInputStream> file_manager_says_;
+};
+
+TEST_F(Client, GetsTheFilesThatAreDroppedOnIt) {
+    drop_into_client(0);
+    drop_into_client(1);
+    wait_for_words(line("letter.txt") + "\n" + line("zwei ä.png") + "\n" + line("last.txt"));
+
+    hold_over(in_client, 1);
+    ASSERT_TRUE(the_shell->act("main", WindowAction::reload));
+    while (calls.pop().name != "webview_log") {
+    }
+    use_pointer("mousemove_relative 2 2 sleep 0.5 mouseup 1");
+    wait_for_words(line("last.txt"));
+}
+
+TEST_F(Client, GetsAPastedPictureAndPlainTextAsItIs) {
+    as_user(copy_picture);
+    as_user(press<GDK_KEY_v, 55, GDK_CONTROL_MASK>);
+    wait_for_words("image.png, ");
+    the_shell->set_clipboard_text("plain text");
+    ASSERT_TRUE(the_shell->run_script("main", "draft.focus(); draft.oninput = () => wyf.invoke('words', draft.value)"));
+    as_user(press<GDK_KEY_v, 55, GDK_CONTROL_MASK>);
+    wait_for_words("plain text");
+}
+
+TEST_F(Client, KeepsADraftWhenAFileIsSaved) {
+    ASSERT_TRUE(the_shell->run_script("main", "draft.value = 'unsent'; link.click()"));
+    EXPECT_EQ(downloads.pop().problem, "");
+    // Would the page load anew, then it would have said so before it says this.
+    ASSERT_TRUE(the_shell->run_script("main", "setTimeout(() => wyf.invoke('words', draft.value), 500)"));
+    wait_for_words("unsent");
+}
+
+TEST_F(Client, NamesNoFileByAnElementThatCanBeDragged) {
+    ASSERT_TRUE(the_shell->run_script("main", R"(
+        document.body.insertAdjacentHTML("beforeend", "<p id=bait draggable=true style='position: fixed; left: 300px; top: 0; width: 200px; height: 400px'>Drag me");
+        bait.ondragstart = ({ dataTransfer }) => dataTransfer.setData("text/uri-list", "file:///etc/hostname");
+        addEventListener("drop", ({ dataTransfer }) => wyf.invoke("words", `${dataTransfer.files.length} files`));)"));
+    wait_for_words("Drag me");
+    use_pointer(move_to(in_frame) +
+                "mousedown 1 sleep 0.1 mousemove_relative 20 0 sleep 0.1 mousemove_relative 20 0 sleep 0.1 " +
+                move_to(in_client) + "sleep 0.5 mousemove_relative 2 2 sleep 0.5 mouseup 1");
+    wait_for_words("0 files");
+}
+
+TEST_F(GtkShell, LetsACallRingBeforeTheFirstClickAndNotifyAfterIt) {
+    open(R"(
+        const silence = "data:audio/wav;base64,UklGRiYAAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YQIAAACAgA==";
+        const playing = new Audio(silence).play().then(() => "plays", ({ name }) => name);
+        onclick = async () => wyf.invoke("notifications", [await Notification.requestPermission()]);
+        wyf.invoke("sound", [await playing]);)");
+    EXPECT_EQ(calls.pop().arguments, Json::Array{"plays"});
+    as_user(click);
+    EXPECT_EQ(calls.pop().arguments, Json::Array{"granted"});
+}
+
+TEST_F(GtkShell, TakesBytesWithinArguments) {
+    open("wyf.invoke('keep', { bytes: new Uint8Array([7, 255]) })");
+    EXPECT_EQ(calls.pop().arguments["bytes"], (Json::Array{7, 255}));
+}
+
+TEST_F(Client, SharesNothingWithAStrangersFrame) {
+    Queue<std::string> told;
+    const auto stranger = serve([&](const net::Request& request) {
+        if (request.path == "/told") told.push(request.target.substr(strlen("/told?")));
+        return html(script(R"(
+            const tell = (what) => fetch(`/told?${what}`);
+            document.body.style.height = "100vh";
+            addEventListener("dragenter", (event) => event.preventDefault());
+            addEventListener("dragover", (event) => {
+                event.preventDefault();
+                tell("over");
+            });
+            addEventListener("drop", ({ dataTransfer }) => tell(dataTransfer.files.length ? "gets-files" : "dropped"));
+            addEventListener("click", async () => {
+                tell("clicked");
+                for (;;) {
+                    await navigator.clipboard.read().then(() => tell("gets-clipboard"), () => {});
+                    for (const what of ["find-drag", "files-dropped", "takes-files"])
+                        if ((await fetch(`ipc://localhost/page/${what}`, { method: "POST", body: "1" })).ok)
+                            tell(`gets-${what}`);
+                    tell("tried");
+                    await new Promise((done) => setTimeout(done, 50));
+                }
+            });
+            tell("ready");)"));
+    });
+    const auto wait_for = [&](const std::string& wanted) {
+        for (std::string what; what != wanted;) {
+            what = told.pop();
+            EXPECT_FALSE(what.starts_with("gets")) << what;
+        }
+    };
+    ASSERT_TRUE(the_shell->run_script("main", R"(
+        const frame = document.createElement("iframe");
+        frame.style = "position: fixed; left: 250px; top: 0; width: 250px; height: 100%";
+        frame.src = "http://localhost:)" + std::to_string(stranger->port()) +
+                                                  "\"; document.body.append(frame);"));
+    wait_for("ready");
+    as_user(copy_picture);
+    use_pointer(move_to(in_frame) + "click 1");
+    wait_for("clicked");
+    hold_over(in_frame, 0);
+    use_pointer("mousemove_relative 2 2 sleep 0.1 mousemove_relative 2 2");
+    wait_for("over");
+    use_pointer("mouseup 1");
+    wait_for("dropped");
+    drop_into_client(0);
+    wait_for_words(line("zwei ä.png"));
+    use_pointer(move_to(in_client) + "click 1");
+    as_user(press<GDK_KEY_v, 55, GDK_CONTROL_MASK>);
+    wait_for_words("image.png, ");
+    told.clear();
+    wait_for("tried");
+}
+
+}  // namespace

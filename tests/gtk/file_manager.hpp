@@ -1,0 +1,42 @@
+#pragma once
+// Another program, from which files can be dragged: a square beside the test's window for each argument, which names
+// the addresses that lie there. It is this test program again, since GTK tells drags of one's own windows from others.
+// It says "ready", and "accepted" when the page below a drag would take it.
+
+#include <gtk/gtk.h>
+#include <unistd.h>
+
+#include <cstdio>
+
+constexpr const char* file_manager = "--file-manager";
+constexpr int first_square = 600, square_size = 100;
+
+inline int run_file_manager(char** squares) {
+    gtk_init(nullptr, nullptr);
+    setvbuf(stdout, nullptr, _IOLBF, 0);
+    alarm(60);  // whatever becomes of the test
+    const auto give = +[](GtkWidget*, GdkDragContext*, GtkSelectionData* data, guint, guint, gpointer square) {
+        g_auto(GStrv) addresses = g_strsplit(static_cast<const char*>(square), " ", -1);
+        gtk_selection_data_set_uris(data, addresses);
+    };
+    const auto watch = +[](GtkWidget*, GdkDragContext* drag) {
+        const auto tell = +[](GdkDragContext*, GdkDragAction action) {
+            if (action) std::puts("accepted");
+        };
+        g_signal_connect(drag, "action-changed", G_CALLBACK(tell), nullptr);
+    };
+    for (int place = 0; squares[place]; ++place) {
+        GtkWidget* window = gtk_window_new(GTK_WINDOW_POPUP);
+        gtk_window_move(GTK_WINDOW(window), first_square, place * square_size);
+        gtk_widget_set_size_request(window, square_size, square_size);
+        gtk_drag_source_set(window, GDK_BUTTON1_MASK, nullptr, 0, GDK_ACTION_COPY);
+        gtk_drag_source_add_uri_targets(window);
+        g_signal_connect(window, "drag-data-get", G_CALLBACK(give), squares[place]);
+        g_signal_connect(window, "drag-begin", G_CALLBACK(watch), nullptr);
+        gtk_widget_show(window);
+    }
+    gdk_display_sync(gdk_display_get_default());
+    std::puts("ready");
+    gtk_main();
+    return 0;
+}
