@@ -73,10 +73,12 @@ uint64_t DroppedFiles::find_drag(WebKitWebView* page) const {
 
 void DroppedFiles::offer(WebKitWebView* page, uint64_t number) {
     const std::string line = fmt::format("dispatchEvent(new CustomEvent('wyf-take-files', {{ detail: {} }}))", number);
-    const auto on_end = [](GObject* page, GAsyncResult* result, gpointer self) {
-        Drag& taken = static_cast<DroppedFiles*>(self)->taken_;
-        if (taken.page == WEBKIT_WEB_VIEW(page)) taken = {};
-        const Owned<JSCValue> value(webkit_web_view_evaluate_javascript_finish(WEBKIT_WEB_VIEW(page), result, nullptr));
+    const auto on_end = [](GObject* object, GAsyncResult* result, gpointer data) {
+        WebKitWebView* page = WEBKIT_WEB_VIEW(object);
+        DroppedFiles& self = *static_cast<DroppedFiles*>(data);
+        const Owned<JSCValue> value(webkit_web_view_evaluate_javascript_finish(page, result, nullptr));
+        // While another chooser stands open, WebKit opens none. Asked again, the page learns that it gets nothing.
+        if (self.taken_.page == page) self.offer(page, std::exchange(self.taken_, {}).number);
     };
     webkit_web_view_evaluate_javascript(page, line.c_str(), -1, nullptr, nullptr, nullptr, on_end, this);
 }
