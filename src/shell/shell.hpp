@@ -99,7 +99,7 @@ enum class WindowAction {
     start_dragging,
     reload,
     toggle_inspector,  // of the page, for its developer
-    undo,  // this one and those below are for the page's own text
+    undo,              // this one and those below are for the page's own text
     redo,
     cut,
     copy,
