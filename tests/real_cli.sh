@@ -26,17 +26,24 @@ check "no download is left" test -z "$(find "$data/cli" -maxdepth 1 -name '.*')"
 settings=$data/workspace/.claude-kestrel
 export ANTHROPIC_API_KEY=no-real-key
 mkdir -p "$settings"
+echo '{"permissions": {"defaultMode": "default"}}' >"$settings/settings.json"
 cat >"$settings/.claude.json" <<JSON
 {
   "hasCompletedOnboarding": true,
+  "hasSeenAutoDefaultNudge": true,
   "theme": "dark",
   "customApiKeyResponses": {"approved": ["$ANTHROPIC_API_KEY"]}
 }
 JSON
+maker=$("$here/../cloud/server.py" "$HOME/maker")
 check "a model is chosen" gives 13 "" bash "$engine/kestrel/scripts/switch-model.sh" haiku
-check "the core starts" gives 0 "the core was started with Claude Code" launch
+check "the core starts" gives 0 "the core was started with Claude Code" \
+    eval "ANTHROPIC_BASE_URL=http://127.0.0.1:$maker launch"
 check "it shows its version" becomes shows "Claude Code v"
 check "… and the chosen model" becomes shows Haiku
+echo $'source: context-drop\ntask: Process this: two words' >"$data/workspace/tasks/task-1.txt"
+check "it reads what its user drops for it, and asks for no permission" becomes shows "● two words"
+rm -r "$HOME/maker" # with which it ends
 tmux -S "$data/run/tmux.sock" send-keys -t =kestrel-core: "is anybody there"
 check "it takes what is typed" becomes shows "is anybody there"
 check "the engine is online" becomes is availability online

@@ -46,7 +46,12 @@ fi
 cli=$data/cli/$runtime/bin/$runtime
 if [[ $runtime == claude ]]; then
     name="Claude Code"
-    command=("$cli" --name "$session")
+    # It asks before it reads outside its own folder, and before it runs something. But whoever drops something for it, or
+    # is shown a place on the screen, looks elsewhere just then.
+    real_workspace=$(realpath "$workspace")
+    command=("$cli" --name "$session" --allowedTools "Bash(scripts/point-at.sh *)"
+        "Read(/$(realpath "${TMPDIR:-/tmp}")/wyf-*)" "Read(/$real_workspace/tasks/archive/*)"
+        "Read(/$real_workspace/state/screen.png)" "Read(workspace/state/screen.png)")
     export DISABLE_UPDATES=1 DISABLE_INSTALLATION_CHECKS=1
     export CLAUDE_CODE_DEBUG_LOGS_DIR=$data/cli/claude/debug CLAUDE_CODE_PLUGIN_CACHE_DIR=$data/cli/claude/plugins
 else

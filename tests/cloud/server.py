@@ -38,7 +38,7 @@ Both have tools: the lane's token finds out where ("/v1/mcp/discovery") and gets
 "/api/mcp/v1". A skill that is published lies in FOLDER/skill.tar.gz then, or whatever the upload calls itself.
 
 It is the maker of Claude Code as well: whoever comes with the token "ann-1" is ann@example.org and gets the answer "OK.",
-unless the token says "refused".
+unless the token says "refused". Its model reads a task that it is to do, and repeats what the user has dropped there.
 
 It has a model as well, which follows the script in FOLDER/model: a JSON array of {"text": "…"} and {"call": "a tool"}.
 
@@ -227,6 +227,17 @@ def chat_answer(came):
     return None
 
 
+def claude_says(messages):
+    """What its model does with all that is new to it."""
+    own = [number for number, one in enumerate(messages) if one["role"] == "assistant"]
+    news = json.dumps(messages[own[-1] + 1 if own else 0:])
+    if task := re.search(r"do what the task in (\S+) asks for", news):
+        return ({"type": "tool_use", "id": secrets.token_hex(8), "name": "Read", "input": {}},
+                {"type": "input_json_delta", "partial_json": json.dumps({"file_path": task[1]})}, "tool_use")
+    dropped = re.search(r"Process this: ([\w ]+)", news)
+    return {"type": "text", "text": ""}, {"type": "text_delta", "text": dropped[1] if dropped else "OK."}, "end_turn"
+
+
 def claude_answer(came):
     """Of the maker of Claude Code; None for other requests."""
     token = came["headers"].get("authorization", "").removeprefix("Bearer ")
@@ -237,14 +248,15 @@ def claude_answer(came):
     if "refused" in token:
         return {"status": 401, "body": {"type": "error", "error": {"type": "authentication_error", "message": "no"}}}
     message = {"id": "m", "type": "message", "role": "assistant", "model": "haiku", "usage": {"input_tokens": 1, "output_tokens": 1}}
-    text = {"type": "text", "text": "OK."}
-    if not json.loads(came["body"]).get("stream"):
-        return {"body": message | {"content": [text], "stop_reason": "end_turn"}}
+    asked = json.loads(came["body"])
+    block, delta, reason = claude_says(asked["messages"])
+    if not asked.get("stream"):
+        return {"body": message | {"content": [block | {"text": delta.get("text")}], "stop_reason": reason}}
     events = [{"type": "message_start", "message": message | {"content": []}},
-              {"type": "content_block_start", "index": 0, "content_block": text | {"text": ""}},
-              {"type": "content_block_delta", "index": 0, "delta": {"type": "text_delta", "text": "OK."}},
+              {"type": "content_block_start", "index": 0, "content_block": block},
+              {"type": "content_block_delta", "index": 0, "delta": delta},
               {"type": "content_block_stop", "index": 0},
-              {"type": "message_delta", "delta": {"stop_reason": "end_turn"}, "usage": {"output_tokens": 1}},
+              {"type": "message_delta", "delta": {"stop_reason": reason}, "usage": {"output_tokens": 1}},
               {"type": "message_stop"}]
     return {"headers": {"Content-Type": "text/event-stream"},
             "body": "".join(f"event: {event['type']}\ndata: {json.dumps(event)}\n\n" for event in events)}
