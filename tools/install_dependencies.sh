@@ -14,7 +14,7 @@ packages=(
     fonts-dejavu-core fonts-noto-color-emoji fonts-symbola
 )
 if [ "${1:-}" = test ]; then
-    packages+=(xvfb xauth x11-xkb-utils xdotool dbus at-spi2-core gnome-keyring openssl curl iproute2)
+    packages+=(xvfb xauth x11-xkb-utils xdotool openbox python3-tk dbus at-spi2-core gnome-keyring openssl curl iproute2)
 fi
 
 missing=()

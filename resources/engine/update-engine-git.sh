@@ -44,7 +44,7 @@ take_update() {
     trap 'rm -f "$run"/engine-update.*' EXIT
     # Room that is free again for the way back, should the disk be full half-way.
     git archive "$new" >"$run/engine-update.tar" || fail "the disk has no room for the update"
-    git read-tree "$new" && git add --all -- . ':!workspace' && mine=$(git write-tree) &&
+    git read-tree "$new" && git add --all -- . ':!workspace' ':!skills/context-drop/ax-read' && mine=$(git write-tree) &&
         parents=$(git merge-base --independent HEAD $before | sed 's/^/-p /') &&
         kept=$(git commit-tree $parents -m "My own state before the update" "$mine") &&
         git read-tree --dry-run -m -u "$mine" "$new" && git update-ref "$branch" "$kept" ||

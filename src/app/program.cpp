@@ -58,7 +58,8 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
           engine_,
           {.version = std::string(version),
            .show_first_run_notice = [this] { show_first_run_notice(); },
-           .hide_first_run_notice = [this] { first_run_notice_.stop(); }},
+           .hide_first_run_notice = [this] { first_run_notice_.stop(); },
+           .show_pointer = [this] { capture_.pointer.start(); }},
           [this] { return recovery_.reload_main_webview("receive-watchdog-reload"); },
           [this](const shell::Dialog& dialog) {
               tasks_.run("dialog", [=, this](std::stop_token stop) { shell_.ask(dialog, std::move(stop)); });
@@ -76,6 +77,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       connections_(engine_, agent_.supervision, cloud_, [this] { prewarm_glance("client ready"); }),
       chat_(engine_, cloud_),
       voice_(engine_, agent_.accounts, cloud_),
+      capture_(engine_),
       mcp_(engine_, cloud_),
       runtimes_(engine_,
                 {.has_api_key =
@@ -148,6 +150,9 @@ std::vector<HotkeyAction> Program::hotkey_actions() {
     };
     return {
         {.name = "glance", .standard = "alt+shift+space", .run = toggle_glance, .fixed = true},
+        {.name = "drop_context", .standard = "alt+shift+C", .run = [this] { capture_.drops.drop_context(); }},
+        {.name = "drop_screenshot", .standard = "alt+shift+S", .run = [this] { capture_.drops.drop_screenshot(); }},
+        {.name = "drop_video_clip", .standard = "alt+shift+R", .run = [this] { capture_.clip.press(); }},
         {.name = "toggle_voice", .standard = "alt+shift+V", .run = emit("hotkey-toggle-voice")},
         {.name = "toggle_mute", .standard = "alt+shift+M", .run = emit("hotkey-toggle-mute")},
     };

@@ -47,6 +47,7 @@
 #include "shell/shell.hpp"
 #include "state/addresses.hpp"
 #include "terminal/station_terminal.hpp"
+#include "voice/capture/capture.hpp"
 #include "voice/voice.hpp"
 
 namespace app {
@@ -129,6 +130,7 @@ private:
     connections::Connections connections_;
     chat::Chat chat_;
     voice::Voice voice_;
+    voice::Capture capture_;
     mcp::Mcp mcp_;
     runtimes::Runtimes runtimes_;
     Updates updates_;

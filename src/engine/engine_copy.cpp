@@ -339,7 +339,8 @@ Result<> keep_local_changes(platform::Host& host, const Layout& layout) {
     };
     const std::string branch = "refs/heads/local-changes";
     CHECK(git({"read-tree", "HEAD"}));
-    CHECK(git({"add", "--all", "--force", "--", ".", ":!workspace", ":!**/__pycache__/**"}));
+    CHECK(git(
+        {"add", "--all", "--force", "--", ".", ":!workspace", ":!**/__pycache__/**", ":!skills/context-drop/ax-read"}));
     TRY(const std::string tree, git({"write-tree"}));
     const auto before = git({"rev-parse", "--verify", "--quiet", branch});
     for (const std::string& known : {std::string("HEAD"), branch})

@@ -1,5 +1,7 @@
 #include "helpers/modes.hpp"
 
+#include <sys/prctl.h>
+
 #include <string_view>
 
 #include "common/text.hpp"
@@ -25,6 +27,7 @@ std::optional<int> run_mode(int count, char** arguments) {
         for (const Mode& mode : modes)
             if (arguments[1] == mode.word) {
                 platform::clean_inherited_environment();
+                ::prctl(PR_SET_NAME, "quill");  // else the name of the link by which it was started
                 return mode.run(arguments[2]);
             }
     if (!common::equals_ignoring_ascii_case(platform::running_program().stem().native(), "ax-read"))

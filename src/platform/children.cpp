@@ -309,6 +309,10 @@ common::Result<Output> run_with_timeout(Children& children, common::Clock& clock
     return output;
 }
 
+std::string Exit::text() const {
+    return code ? "exit code " + std::to_string(*code) : "signal " + std::to_string(signal);
+}
+
 std::optional<std::filesystem::path> find_program_on_path(std::string_view path, std::string_view name) {
     for (const std::string_view folder : common::split(path, ':')) {
         const std::filesystem::path program = std::filesystem::path(folder) / name;

@@ -36,6 +36,7 @@ struct Exit {
     std::optional<int> code;  // none when a signal ended it
     int signal = 0;
     bool success() const { return code == 0; }
+    std::string text() const;  // "exit code 1", "signal 9"
 };
 
 struct Output {

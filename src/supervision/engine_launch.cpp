@@ -120,6 +120,7 @@ bool EngineLaunch::prepare_engine(Cause cause, std::stop_token stop) {
     if (const auto outcome = engine::ensure_workspace_link(engine_.layout); !outcome)
         return give_up("workspace link: " + outcome.error().text + " — running chat-only", outcome.error());
     engine::ensure_codex_core_home_logged(engine_);
+    shown_.show_pointer();
     if (stop.stop_requested()) return false;
     // Who has started a core may have started one just now.
     const auto when = cause == Cause::core_started ? Sidecar::When::unless_reachable : Sidecar::When::always;

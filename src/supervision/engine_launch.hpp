@@ -26,6 +26,7 @@ public:
         // A small window that says that unpacking takes a few minutes.
         std::function<void()> show_first_run_notice;
         std::function<void()> hide_first_run_notice;
+        std::function<void()> show_pointer = [] {};  // by which the agent points; called at each launch
     };
 
     // From now on it also launches when somebody else has started the core, to supervise that.

@@ -117,9 +117,7 @@ common::Result<std::unique_ptr<shell::PageTerminal>> CoreViewer::show_agent(cons
 
 void CoreViewer::run(const Viewer& viewer, std::stop_token program_ends) {
     if (const auto exit = viewer.terminal->run(shell::PageTerminal::WithoutPage::end, std::move(program_ends)))
-        log("viewer client exited (" +
-            (exit->code ? "exit code " + std::to_string(*exit->code) : "signal " + std::to_string(exit->signal)) +
-            ") — closing its terminal");
+        log("viewer client exited (" + exit->text() + ") — closing its terminal");
     std::unique_lock lock(mutex_);
     const bool was_wanted = release(viewer);
     lock.unlock();

@@ -11,6 +11,12 @@ export const show = ({ held }) =>
       text: "Alt+Shift+Space shows and hides it, except on a Wayland desktop.",
       actions: [button("Show", () => wyf.invoke("show_glance"))],
     }),
+    row("Show your agent something", {
+      text:
+        "Alt+Shift+C hands it the text that you have selected, or else a part of the screen that you frame. " +
+        "Alt+Shift+S hands it the whole screen. Alt+Shift+R films the screen until you press it again. " +
+        "None of them works on a Wayland desktop.",
+    }),
     held.value?.length > 0 &&
       when(held, (keys) =>
         row(keys.join(", "), {

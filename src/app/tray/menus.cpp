@@ -202,6 +202,8 @@ void Menus::add_core_rows(Rows& rows) const {
 
 void Menus::add_shortcut_rows(Rows& rows) const {
     rows.tell("hk-hdr", "Hotkeys");
+    rows.tell("hk-shot", "  " + actions_.shortcut("drop_screenshot") + "  Screenshot → drop");
+    rows.tell("hk-ctx", "  " + actions_.shortcut("drop_context") + "  Context-drop");
     rows.tell("hk-voice",
               "  " + actions_.shortcut("toggle_voice") + " / " + actions_.shortcut("toggle_mute") + "  Voice / Mute");
     rows.tell("hk-glance", "  " + actions_.shortcut("glance") + "  Glance");
