@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "common/print.hpp"
 #include "helpers/opened_library.hpp"
@@ -28,6 +29,9 @@ struct GStreamerFunctions {
     QUILL_FUNCTION(gst_bus_get_pollfd);
     QUILL_FUNCTION(gst_bus_pop);
     QUILL_FUNCTION(gst_message_parse_error);
+    QUILL_FUNCTION(gst_bin_get_by_name);
+    QUILL_FUNCTION(gst_element_get_static_pad);
+    QUILL_FUNCTION(gst_pad_add_probe);
 };
 
 // Each second is written as a whole, so that a film plays whose recorder was killed.
@@ -35,8 +39,8 @@ std::string pipeline(const platform::Monitor& monitor, int file) {
     const auto [width, height] = frame_size({monitor.width, monitor.height});
     return fmt::format(
         "ximagesrc use-damage=0 startx={} starty={} endx={} endy={} ! video/x-raw,framerate=10/1"
-        " ! videoconvertscale ! video/x-raw,format=I420,width={},height={}"
-        " ! x264enc tune=zerolatency speed-preset=veryfast key-int-max=10 bitrate={}"
+        " ! videoconvertscale ! video/x-raw,format=I420,width={},height={},pixel-aspect-ratio=1/1"
+        " ! x264enc name=encoder tune=zerolatency speed-preset=veryfast key-int-max=10 bitrate={}"
         " ! mp4mux fragment-duration=1000 ! fdsink fd={}",
         monitor.left, monitor.top, monitor.left + monitor.width - 1, monitor.top + monitor.height - 1, width, height,
         std::clamp(width * height * 2 / 1000, 1000, 12000), file);
@@ -44,7 +48,7 @@ std::string pipeline(const platform::Monitor& monitor, int file) {
 
 class ClipRecorder : GStreamerFunctions {
 public:
-    common::Result<> record_clip(const std::string& path) {
+    common::Result<int> record_clip(const std::string& path) {  // gives the number of its frames
         TRY(const platform::XConnection connection,
             platform::XConnection::open(platform::Environment(platform::Environment::of_process())));
         const platform::Descriptor file(
@@ -56,6 +60,14 @@ public:
         GstElement* const film = gst_parse_launch(
             pipeline(platform::find_primary_monitor(platform::list_monitors(connection)), file.get()).c_str(), &error);
         if (error) return common::fail(error->message);
+        std::atomic<int> frames = 0;
+        const auto count = [](GstPad*, GstPadProbeInfo*, gpointer frames) {
+            ++*static_cast<std::atomic<int>*>(frames);
+            return GST_PAD_PROBE_OK;
+        };
+        GstElement* const encoder = gst_bin_get_by_name(reinterpret_cast<GstBin*>(film), "encoder");
+        gst_pad_add_probe(gst_element_get_static_pad(encoder, "sink"), GST_PAD_PROBE_TYPE_BUFFER, count, &frames,
+                          nullptr);
 
         GstBus* const messages = gst_element_get_bus(film);
         pollfd waits[] = {{-1, POLLIN, 0}, {-1, POLLIN, 0}};
@@ -76,7 +88,7 @@ public:
                 if (error) return common::fail(error->message);
                 if (type != GST_MESSAGE_EOS) continue;
                 gst_element_set_state(film, GST_STATE_NULL);
-                return {};
+                return frames.load();
             }
         }
     }
@@ -98,9 +110,10 @@ FrameSize frame_size(FrameSize monitor) {
 }
 
 int run_clip_recorder(const std::string& file) {
-    const auto recorded = ClipRecorder().record_clip(file);
-    common::print_error(recorded ? "clip-recorder: wrote " + file : "clip-recorder: failed: " + recorded.error().text);
-    return recorded ? 0 : 1;
+    const auto frames = ClipRecorder().record_clip(file);
+    common::print_error(frames ? fmt::format("clip-recorder: wrote {} frames to {}", *frames, file)
+                               : "clip-recorder: failed: " + frames.error().text);
+    return frames ? 0 : 1;
 }
 
 }  // namespace helpers

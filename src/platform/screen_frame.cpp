@@ -14,6 +14,17 @@ constexpr int shortest_side = 4;  // less is a click, made with an unsteady hand
 constexpr int line_width = 2;
 constexpr uint32_t line_colour = 0x339eff;
 
+Monitor find_monitor_with_mouse(const XConnection& connection) {
+    const std::vector<Monitor> monitors = list_monitors(connection);
+    const Owned<xcb_query_pointer_reply_t> mouse(
+        xcb_query_pointer_reply(connection, xcb_query_pointer(connection, connection.root()), nullptr));
+    const auto found = std::ranges::find_if(monitors, [&](const Monitor& monitor) {
+        return mouse && mouse->root_x >= monitor.left && mouse->root_x < monitor.left + monitor.width &&
+               mouse->root_y >= monitor.top && mouse->root_y < monitor.top + monitor.height;
+    });
+    return found == monitors.end() ? find_primary_monitor(monitors) : *found;
+}
+
 // Covers the monitor with its own picture, which is dark outside the frame.
 class FrozenMonitor {
 public:
@@ -79,7 +90,7 @@ private:
     }
 
     const XConnection& connection_;
-    const xcb_rectangle_t monitor_ = find_primary_monitor(list_monitors(connection_)).area();
+    const xcb_rectangle_t monitor_ = find_monitor_with_mouse(connection_).area();
     const xcb_rectangle_t all_ = {0, 0, monitor_.width, monitor_.height};
     const xcb_gcontext_t pen_ = xcb_generate_id(connection_);
     const xcb_pixmap_t bright_ = xcb_generate_id(connection_);

@@ -45,8 +45,13 @@ void add_vision_commands(commands::Table& table, engine::Engine& engine) {
 }
 
 void stop_vision(engine::Engine& engine) {
+    const auto answered = std::make_shared<common::Signal>();
+    engine.tasks.run("vision-stop", [&engine, answered](std::stop_token stop) {
+        (void)vision_service_request(engine, "POST", "/vision/stop", {}, std::move(stop));
+        answered->notify();
+    });
     const common::TimeLimit limit(engine.host.clock, 1s);
-    (void)vision_service_request(engine, "POST", "/vision/stop", {}, limit.token());
+    answered->wait(limit.token());
 }
 
 }  // namespace voice

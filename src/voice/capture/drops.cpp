@@ -38,7 +38,7 @@ void Drops::drop_context_capture(std::stop_token stop) {
         return log_context("ax-read not found or not executable at " + reader.native() + " — skipping");
     const auto answer = engine_.host.children.run({.program = reader}, stop);
     if (!answer) return log_context("ax-read " + answer.error().text);
-    if (!answer->exit.success()) return log_context("ax-read exited with " + answer->exit.text());
+    if (!answer->exit.success()) return log_context("ax-read exited " + answer->exit.text());
     const std::string text = common::to_utf8(answer->out);
     if (common::trim(text).empty()) {
         log_context("ax-read produced no output — falling back to region capture");

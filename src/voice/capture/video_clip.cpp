@@ -65,15 +65,20 @@ void VideoClip::watch(const Recording& recording, std::stop_token stop) {
     if (stop.stop_requested()) return recording.recorder->close_input();  // the clip stays, for whoever looks for it
     std::unique_lock lock(mutex_);
     if (!recording_ || recording_->recorder != recording.recorder) return;
-    if (exit && has_content(recording.clip)) {  // on a full disk, for example
+    const bool is_empty = exit && !has_content(recording.clip);
+    if (exit && !is_empty) {  // on a full disk, for example
         lock.unlock();
-        return show_clip_notification("Recording ended early. Press Alt+Shift+R to send the clip to your agent.");
+        show_clip_notification("Recording ended early. Press Alt+Shift+R to send the clip to your agent.");
+        common::Signal().wait(limit.token());
+        if (stop.stop_requested()) return;
+        lock.lock();
+        if (!recording_ || recording_->recorder != recording.recorder) return;
     }
     recording_.reset();
     is_changing_ = true;
     lock.unlock();
-    if (!exit) log(fmt::format("recording hit the {}s cap — force-stopping", longest_clip.count()));
-    finish_video_clip(recording, exit ? "end" : "cap");
+    if (!is_empty) log(fmt::format("recording hit the {}s cap — force-stopping", longest_clip.count()));
+    finish_video_clip(recording, is_empty ? "end" : "cap");
 }
 
 void VideoClip::finish_video_clip(const Recording& recording, const std::string& reason) {

@@ -13,11 +13,15 @@ fi
 state=$data/workspace/state
 PYTHONPATH=$engine/kestrel "$python" - "$state/pointer-cmd.json" "$@" <<'END' || exit
 import json, sys, time
+from contextlib import suppress
 from pathlib import Path
 from src.service import write_private
 
-file, x, y, label = sys.argv[1:]
-write_private(Path(file), json.dumps({"ts": time.time(), "nx": float(x), "ny": float(y), "label": label}))
+file, (x, y, label) = Path(sys.argv[1]), sys.argv[2:]
+last = 0
+with suppress(OSError, ValueError, KeyError, TypeError):
+    last = json.loads(file.read_text())["ts"] + 0.001  # only a later one counts, also once the clock was set back
+write_private(file, json.dumps({"ts": max(time.time(), last), "nx": float(x), "ny": float(y), "label": label}))
 END
 read -r overlay 2>/dev/null <"$state/pointer-overlay.pid"
 [[ $(command_line "${overlay-}") == *--pointer-overlay* ]] && exit
