@@ -10,9 +10,10 @@ A case is a folder with the file `talk`, read line by line:
     ✗ {"event":"…"}                                         no line like this has come so far
     $ grep -q "ui: hello" "$LOG"                            tried until it succeeds
 
-HOME, LOG (the host log), DATA (the program's data folder), UI (the pages' origin) and the free ports PORT1 to PORT3 are
-set for `$` lines, and replaced where they stand as $HOME and so on in the others. A name that is still free keeps what an
-answer has in its place, a text or a number, and stands for it in all later lines:
+HOME, LOG (the host log), DATA (the program's data folder), UI (the pages' origin), the free ports PORT1 to PORT3, PID,
+PROGRAM, TESTS (this folder) and MACHINE are set for `$` lines, and replaced where they stand as $HOME and so on in the
+others. A name that is still free keeps what an answer has in its place, a text or a number, and stands for it in all
+later lines:
 
     ← {"id":1,"result":{"session":"$SESSION"}}
     → {"id":2,"invoke":"close","args":{"session":$SESSION}}

@@ -458,6 +458,9 @@ constexpr Entry operations[] = {
     {"plugin:wyf-notify|take_activation", main_and_glance},
 };
 
+static_assert(std::ranges::is_sorted(application, {}, &Entry::name) &&
+              std::ranges::is_sorted(operations, {}, &Entry::name));
+
 bool holds(Windows windows, std::string_view label) {
     switch (windows) {
         case none: return false;

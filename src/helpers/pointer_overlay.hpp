@@ -1,6 +1,6 @@
 #pragma once
 // `quill --pointer-overlay FILE` shows the agent's pointer, which glides to the place that FILE names whenever it is
-// written anew. It ends with its standard input.
+// written anew: {"ts":1,"nx":0.5,"ny":0.5,"label":"here"}, where `ts` grows each time. It ends with its standard input.
 
 #include <string>
 
