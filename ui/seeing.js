@@ -29,5 +29,6 @@ export const letSee = (isOn) => wyf.invoke(isOn ? "vision_start" : "vision_stop"
 
 export function followSeeing() {
   wyf.listen("recording-bar-stop", () => letSee(false));
+  wyf.listen("vision-changed", follow);
   follow();
 }

@@ -2,24 +2,27 @@
 # hand-over.sh TASK: archives the task and has the core read it there. It becomes a message of the running conversation, in
 # which the user sees the answer and is asked for permissions.
 #
-# Exit code 1: not now. The core works or asks something, or the user has begun a message, which must not go off with ours.
+# Exit code 1: not now. The core works or asks something, is signed out, or the user has begun a message, which must not go
+# off with ours.
 
 source "$(dirname "$0")/engine.sh"
 
 # Dim letters in the input are the CLI's own hint; the first of them may lie under the cursor. Colours say nothing.
-input_is_empty() {
+takes_a_message() {
     local LC_ALL=C screen
     screen=$(on_tmux capture-pane -e -p -t "=$session:" | sed -E '
         s/\x1b\[([349]|10)[0-9;:]*m//g
         s/\x1b\[(0;)?7m[^\x1b]+(\x1b\[0m)?(\x1b\[([0-9];)*2m)/\3/g
         s/\x1b\[([0-9];)*2m[^\x1b]*//g
         s/\x1b\[[0-9;]*m|\xc2\xa0//g')
+    # While the user searches his earlier messages, all keys go there.
+    [[ $screen != *"Not logged in · Run /login"* && ! $screen =~ $'\n'\ *search\ prompts: ]] || return
     # A message may begin with an empty line. Below the input there is none, or a rule.
     [[ $'\n'$screen$'\n' =~ .*$'\n'\ *(❯|›)([^$'\n']*)$'\n'([^$'\n']*) ]] &&
         [[ ${BASH_REMATCH[2]}${BASH_REMATCH[3]//─/} == *( ) ]]
 }
 
-[[ $(core_activity) == idle ]] && input_is_empty || exit 1
+[[ $(core_activity) == idle ]] && takes_a_message || exit 1
 archived=$workspace/tasks/archive/${1##*/}
 mkdir -p "${archived%/*}" && mv "$1" "$archived" || exit
 # Pasted, it reaches the core also while its user scrolls, and no key comes between.

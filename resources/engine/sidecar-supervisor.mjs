@@ -7,7 +7,6 @@
 
 import { execFile, spawn } from "node:child_process";
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
-import { request } from "node:http";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
@@ -91,16 +90,6 @@ function listen() {
     });
 }
 
-// Without the program, nobody sees any more that the agent sees the screen.
-function stopSeeing() {
-    try {
-        const { vision_port: port } = JSON.parse(readFileSync(join(data, "run/gateway-status.json"), "utf8"));
-        request({ host: "127.0.0.1", port, path: "/vision/stop", method: "POST" }).on("error", () => {}).end();
-    } catch {
-        // there is no gateway
-    }
-}
-
 async function isUserLoggedOut() {
     const question = ["show-user", `${process.getuid()}`, "--property=State", "--value"];
     const state = await new Promise((resolve) => {
@@ -112,7 +101,6 @@ async function isUserLoggedOut() {
 // A program that starts anew replaces us within seconds. Where the engine was to run on, its user logs out later.
 async function endAfterLogout() {
     await sleep(5000);
-    stopSeeing();
     while (!(await isUserLoggedOut())) await sleep(60_000);
     console.log("the user has logged out; the engine ends");
     const script = join(dirname(process.argv[1]), "kestrel-ctl.sh");

@@ -12,7 +12,6 @@
 #include "state/agent_activation.hpp"
 #include "state/login_shell_profile.hpp"
 #include "voice/capture/room_app_picture.hpp"
-#include "voice/vision_control.hpp"
 
 namespace app {
 
@@ -100,7 +99,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
               .quit_and_keep_engine =
                   [this] {
                       supervision::show_keep_running_note(host_);
-                      voice::stop_vision(engine_);
+                      voice_.vision.stop();
                       quit(0, supervision::EngineStop::AtQuit::keep_engine);
                   },
               .open_dashboard = [this](const std::string& route) { return windows_.open_dashboard(route); },

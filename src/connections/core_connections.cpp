@@ -28,13 +28,11 @@ Result<common::Secret> read_connect_api_key(const path& workspace) {
     return fail("your agent's local API key could not be read (" + key.error().text + "); nothing was connected");
 }
 
-// While no gateway listens, any user of this computer can. Root may: the core can run in a container.
 net::JsonApi local_api(engine::Engine& engine, common::Secret key) {
     const uint16_t port = engine.addresses.engine_api_port;
     const auto check_owner = [&engine, port]() -> Result<> {
-        const auto owner = engine.port_owner(port);
-        if (!owner) return fail("nobody listens any more");
-        if (*owner == 0 || *owner == ::geteuid()) return {};
+        if (!engine.port_owner(port)) return fail("nobody listens any more");
+        if (engine.is_own_port(port)) return {};
         return fail("another user of this computer has port " + std::to_string(port) +
                         ", at which your agent should answer; nothing was sent",
                     common::ErrorKind::permission_denied);

@@ -2,6 +2,8 @@
 // All that the agent engine's files, scripts and processes offer, in the order in which they need one another. Whoever
 // has to do with the engine takes an `engine::Engine&`; a header only declares it. Any thread may use the members.
 
+#include <unistd.h>
+
 #include <filesystem>
 #include <functional>
 #include <optional>
@@ -62,6 +64,13 @@ struct Engine {
     CoreState core_state{host.clock, host.environment};
     CliStore cli_store{host, layout, bash, network, core_state};
     CoreSignIn sign_in{host, layout, config, workspace, cli_store, preferences};
+
+    // While the engine doesn't listen there, any user of this computer can. Root may: the engine can run in a
+    // container.
+    bool is_own_port(uint16_t port) const {
+        const auto owner = port_owner(port);
+        return owner && (*owner == 0 || *owner == ::geteuid());
+    }
 };
 
 }  // namespace engine

@@ -143,9 +143,7 @@ AgentHealth::Summary AgentHealth::ask_engine(const std::filesystem::path& worksp
     net::HttpRequest request{.url = fmt::format("http://127.0.0.1:{}/health?view=summary", port),
                              .proxy = net::Proxy::none};
     if (const auto token = state::read_engine_api_token(workspace)) {
-        // Another user of this computer may have taken the port. Root may have it: the engine can run in a container.
-        const auto owner = engine_.port_owner(port);
-        if (!owner || (*owner != 0 && *owner != ::geteuid())) return {failed};
+        if (!engine_.is_own_port(port)) return {failed};
         request.headers.push_back({"Authorization", "Bearer " + token->reveal()});
     }
     const common::TimeLimit limit(engine_.host.clock, 2s, std::move(stop));

@@ -143,7 +143,9 @@ PointerLabel draw_pointer_label(const std::string& text, const Point& target, co
     const double room_left = target.x - box_distance_x - monitor.left;
     const double room_right = monitor.left + monitor.width - target.x - box_distance_x;
     const double widest = std::clamp<double>(std::max(room_left, room_right), 100, widest_box);
-    PointerLabel label = painter.draw(common::replace_all(text, "\n", " "), static_cast<int>(widest));
+    constexpr size_t longest = 200;  // characters, of which fewer fit
+    const std::string line = common::replace_all(std::string(common::first_characters(text, longest)), "\n", " ");
+    PointerLabel label = painter.draw(line, static_cast<int>(widest));
     label.is_left = label.width > room_right && room_left > room_right;
     label.is_below = target.y - box_distance_y - label.height < monitor.top;
     return label;

@@ -7,12 +7,14 @@
 #include <memory>
 #include <utility>
 
+#include "platform/x_connection.hpp"
+
 namespace platform {
 namespace {
 
 std::optional<double> idle_ms_of_x11(const std::string& display) {
     int screen = 0;
-    const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> connection(xcb_connect(display.c_str(), &screen),
+    const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> connection(connect_to_x(display, &screen),
                                                                                   xcb_disconnect);
     if (xcb_connection_has_error(connection.get())) return {};
     const auto* extension = xcb_get_extension_data(connection.get(), &xcb_screensaver_id);

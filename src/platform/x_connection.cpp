@@ -6,15 +6,22 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <mutex>
 
 namespace platform {
+
+xcb_connection_t* connect_to_x(const std::string& display, int* screen) {
+    static std::mutex turn;
+    const std::scoped_lock lock(turn);
+    return xcb_connect(display.c_str(), screen);
+}
 
 common::Result<XConnection> XConnection::open(const Environment& environment) {
     if (!environment.get_or("WAYLAND_DISPLAY", "").empty())
         return common::fail("a Wayland desktop keeps its screen to itself");
     int number = 0;
     XConnection result;
-    result.connection_.reset(xcb_connect(environment.get_or("DISPLAY", "").c_str(), &number));
+    result.connection_.reset(connect_to_x(environment.get_or("DISPLAY", ""), &number));
     if (xcb_connection_has_error(result)) return common::fail("there is no screen");
     auto screen = xcb_setup_roots_iterator(xcb_get_setup(result));
     while (number-- > 0) xcb_screen_next(&screen);

@@ -20,6 +20,9 @@ struct Free {
 template <class Reply>
 using Owned = std::unique_ptr<Reply, Free>;
 
+// As xcb_connect(), which more than one thread may not call at a time.
+xcb_connection_t* connect_to_x(const std::string& display, int* screen);
+
 class XConnection {
 public:
     // Fails with a sentence, also on Wayland: an X server that runs there sees nothing of the other windows.

@@ -3,7 +3,6 @@
 #include "common/print.hpp"
 #include "engine/engine.hpp"
 #include "voice/local_target.hpp"
-#include "voice/vision_control.hpp"
 
 namespace voice {
 
@@ -55,7 +54,7 @@ void Voice::add_commands(commands::Table& table) {
     add_room_key_commands(table, engine);
     table.add("local_voice_target", {},
               [this](std::stop_token stop) { return resolve_local_voice_target(engine, std::move(stop)); });
-    add_vision_commands(table, engine);
+    vision.add_commands(table);
 }
 
 }  // namespace voice

@@ -7,6 +7,7 @@
 #include "voice/managed_key.hpp"
 #include "voice/own_key.hpp"
 #include "voice/room_key.hpp"
+#include "voice/vision_control.hpp"
 
 namespace voice {
 
@@ -21,6 +22,7 @@ struct Voice {
     Operations operations;
     ManagedKey managed_key;
     OwnKey own_key;
+    VisionControl vision{engine};
     common::Watch rounds;
 
 private:

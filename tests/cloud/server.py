@@ -247,7 +247,7 @@ def claude_answer(came):
         return None
     if "refused" in token:
         return {"status": 401, "body": {"type": "error", "error": {"type": "authentication_error", "message": "no"}}}
-    message = {"id": "m", "type": "message", "role": "assistant", "model": "haiku", "usage": {"input_tokens": 1, "output_tokens": 1}}
+    message = {"id": f"msg_{secrets.token_hex(8)}", "type": "message", "role": "assistant", "model": "haiku", "usage": {"input_tokens": 1, "output_tokens": 1}}
     asked = json.loads(came["body"])
     block, delta, reason = claude_says(asked["messages"])
     if not asked.get("stream"):

@@ -21,13 +21,22 @@ void copy_picture(GtkWindow*) {
     gtk_clipboard_set_image(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), picture.get());
 }
 
+// Of an older program, which doesn't call it "text/plain".
+void copy_text(GtkWindow*) {
+    GtkTargetEntry old[] = {{const_cast<char*>("UTF8_STRING"), 0, 0}};
+    const auto give = [](GtkClipboard*, GtkSelectionData* data, guint, gpointer) {
+        gtk_selection_data_set_text(data, "plain text", -1);
+    };
+    gtk_clipboard_set_with_data(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), old, 1, give, nullptr, nullptr);
+}
+
 class Client : public GtkShell {
 protected:
     Client() {
         std::filesystem::create_directories(folder_ / "folder");
         for (const auto& [name, text] : files_) std::ofstream(folder_ / name) << text;
         const std::string here = "file://" + folder_.string() + "/";
-        const std::string two = here + "letter.txt " + here + "folder " + here + "zwei%20%C3%A4.png";
+        const std::string two = here + "letter.txt " + here + "folder " + here + "zwei%2520%C3%A4.png";
         file_manager_.reset(g_subprocess_new(G_SUBPROCESS_FLAGS_STDOUT_PIPE, nullptr, "/proc/self/exe", file_manager,
                                              two.c_str(), (here + "last.txt").c_str(), nullptr));
         file_manager_says_.reset(g_data_input_stream_new(g_subprocess_get_stdout_pipe(file_manager_.get())));
@@ -83,7 +92,7 @@ protected:
 
     const std::filesystem::path folder_ = "/tmp/quill-client-" + std::to_string(getpid());
     const std::map<std::string, std::string> files_ = {
-        {"letter.txt", "Dear all"}, {"zwei ä.png", "no picture"}, {"last.txt", ""}};
+        {"letter.txt", "Dear all"}, {"zwei%20ä.png", "no picture"}, {"last.txt", ""}};
     Owned<GSubprocess> file_manager_;
     Owned<GDataInputStream> file_manager_says_;
 };
@@ -91,7 +100,7 @@ protected:
 TEST_F(Client, GetsTheFilesThatAreDroppedOnIt) {
     drop_into_client(0);
     drop_into_client(1);
-    wait_for_words(line("letter.txt") + "\n" + line("zwei ä.png") + "\n" + line("last.txt"));
+    wait_for_words(line("letter.txt") + "\n" + line("zwei%20ä.png") + "\n" + line("last.txt"));
 
     hold_over(in_client, 1);
     ASSERT_TRUE(the_shell->act("main", WindowAction::reload));
@@ -105,7 +114,7 @@ TEST_F(Client, GetsAPastedPictureAndPlainTextAsItIs) {
     as_user(copy_picture);
     as_user(press<GDK_KEY_v, 55, GDK_CONTROL_MASK>);
     wait_for_words("image.png, ");
-    the_shell->set_clipboard_text("plain text");
+    as_user(copy_text);
     ASSERT_TRUE(the_shell->run_script("main", "draft.focus(); draft.oninput = () => wyf.invoke('words', draft.value)"));
     as_user(press<GDK_KEY_v, 55, GDK_CONTROL_MASK>);
     wait_for_words("plain text");
@@ -116,6 +125,19 @@ TEST_F(Client, KeepsADraftWhenAFileIsSaved) {
     EXPECT_EQ(downloads.pop().problem, "");
     // Would the page load anew, then it would have said so before it says this.
     ASSERT_TRUE(the_shell->run_script("main", "setTimeout(() => wyf.invoke('words', draft.value), 500)"));
+    wait_for_words("unsent");
+}
+
+TEST_F(Client, StaysWhereAStrangersFrameWouldLeadItAway) {
+    const auto stranger = serve([](const net::Request&) {
+        return html(script("setInterval(() => (top.location = `http://localhost:${location.port}/other`), 100)"));
+    });
+    use_pointer(move_to(in_client) + "click 1");
+    ASSERT_TRUE(the_shell->run_script("main", R"(
+        draft.value = "unsent";
+        document.body.append(Object.assign(document.createElement("iframe"), { src: "http://localhost:)" +
+                                                  std::to_string(stranger->port()) + R"(" }));
+        setTimeout(() => wyf.invoke("words", draft.value), 1500);)"));
     wait_for_words("unsent");
 }
 
@@ -194,7 +216,7 @@ TEST_F(Client, SharesNothingWithAStrangersFrame) {
     use_pointer("mouseup 1");
     wait_for("dropped");
     drop_into_client(0);
-    wait_for_words(line("zwei ä.png"));
+    wait_for_words(line("zwei%20ä.png"));
     use_pointer(move_to(in_client) + "click 1 key ctrl+v");
     wait_for_words("image.png, ");
     told.clear();

@@ -87,6 +87,16 @@ void Bridge::serve_page(WebKitURISchemeRequest* request, const std::string& what
     WebKitWebView* view = webkit_uri_scheme_request_get_web_view(request);
     if (!is_from_own_page(request)) return respond(request, head(request, refused), "null");
     if (what == "stream") return start_stream(request, page);
+    if (what == "has-picture") {  // and no text
+        const auto on_targets = [](GtkClipboard*, GdkAtom* targets, int count, gpointer data) {
+            const Owned<WebKitURISchemeRequest> request(WEBKIT_URI_SCHEME_REQUEST(data));
+            const bool has_picture = targets && gtk_targets_include_image(targets, count, FALSE) &&
+                                     !gtk_targets_include_text(targets, count);
+            respond(request.get(), head(request.get(), ok), has_picture ? "true" : "false");
+        };
+        GtkClipboard* clipboard = gtk_clipboard_get(GDK_SELECTION_CLIPBOARD);
+        return gtk_clipboard_request_targets(clipboard, on_targets, g_object_ref(request));
+    }
     const std::string body = read_all(Owned<GInputStream>(webkit_uri_scheme_request_get_http_body(request)).get());
     const auto number = common::parse_unsigned(body).value_or(0);
     const auto answer = [&](const std::string& json) { respond(request, head(request, ok), json); };

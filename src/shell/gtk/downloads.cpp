@@ -18,13 +18,29 @@ namespace fs = std::filesystem;
 
 constexpr size_t longest_name = 180;  // in bytes, with room for a number and for what WebKit appends meanwhile
 
-constexpr const char* let_since = "quill-let-save-since";
-constexpr gint64 let_for = 5 * G_USEC_PER_SEC;  // it may first have to make the file
+// One for each file that a page may save.
+struct Rights {
+    int count = 0;
+    gint64 since = 0;
+
+    bool are_fresh() const {
+        return g_get_monotonic_time() - since < 5 * G_USEC_PER_SEC;
+    }  // it may have to make the file
+};
+
+Rights& rights_of(WebKitWebView* page) {
+    constexpr const char* key = "quill-may-save";
+    auto* rights = static_cast<Rights*>(g_object_get_data(G_OBJECT(page), key));
+    if (!rights) {
+        rights = new Rights;
+        g_object_set_data_full(G_OBJECT(page), key, rights, [](gpointer data) { delete static_cast<Rights*>(data); });
+    }
+    return *rights;
+}
 
 bool may_save(WebKitDownload* download) {
     WebKitWebView* page = webkit_download_get_web_view(download);
-    gpointer since = page ? g_object_get_data(G_OBJECT(page), let_since) : nullptr;
-    return since && g_get_monotonic_time() - GPOINTER_TO_SIZE(since) < let_for;
+    return page && rights_of(page).are_fresh() && rights_of(page).count-- > 0;
 }
 
 std::string fitting_name(const char* suggested) {
@@ -89,7 +105,8 @@ fs::path users_download_folder() {
 }
 
 void let_save(WebKitWebView* page) {
-    g_object_set_data(G_OBJECT(page), let_since, GSIZE_TO_POINTER(g_get_monotonic_time()));
+    Rights& rights = rights_of(page);
+    rights = {rights.are_fresh() ? std::max(rights.count, 0) + 1 : 1, g_get_monotonic_time()};
 }
 
 void save_downloads(WebKitWebContext* context, const fs::path& folder, std::function<void(Download)> on_end) {

@@ -10,7 +10,7 @@ namespace shell::gtk {
 
 std::filesystem::path users_download_folder();
 
-// The page may save files for the next seconds: its person has clicked, or the window's own page is about to.
+// The page may save a file within the next seconds: its person has clicked, or the window's own page is about to.
 void let_save(WebKitWebView* page);
 
 void save_downloads(WebKitWebContext* context, const std::filesystem::path& folder,

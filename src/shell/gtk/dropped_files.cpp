@@ -7,6 +7,8 @@
 #include <filesystem>
 #include <utility>
 
+#include "common/text.hpp"
+
 namespace shell::gtk {
 namespace {
 
@@ -20,10 +22,10 @@ std::vector<std::string> files_in(GtkSelectionData* data) {
     return files;
 }
 
-// A folder would arrive as an empty file.
+// A folder would arrive as an empty file, and so would one whose name WebKit can't read.
 bool can_be_given(const std::string& file) {
     std::error_code error;
-    return std::filesystem::is_regular_file(file, error) && access(file.c_str(), R_OK) == 0;
+    return common::is_utf8(file) && std::filesystem::is_regular_file(file, error) && access(file.c_str(), R_OK) == 0;
 }
 
 }  // namespace
@@ -48,6 +50,8 @@ void DroppedFiles::watch(WebKitWebView* page) {
 
     connect(page, "run-file-chooser", [this](WebKitWebView* page, WebKitFileChooserRequest* request) -> gboolean {
         if (taken_.page != page) return FALSE;
+        // WebKit takes "%2F" in a name for a slash, and would read another file.
+        for (std::string& file : taken_.files) file = common::replace_all(file, "%", "%25");
         std::vector<const char*> files;
         for (const std::string& file : taken_.files) files.push_back(file.c_str());
         files.push_back(nullptr);

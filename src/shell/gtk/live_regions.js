@@ -20,7 +20,7 @@
     const text = region.innerText.trim();
     if (text === said.get(region)) return [];
     said.set(region, text);
-    return [text];
+    return text ? [text] : [];
   }
 
   // The frames and signs that a terminal's program draws are no words.
@@ -33,10 +33,12 @@
     const isOld = !said.has(region);
     const known = said.get(region) ?? new Map();
     const lines = new Map();
+    const counts = new Map();
     const silent = [...region.querySelectorAll("[aria-live=off]")].flatMap(linesOf);
     for (const words of linesOf(region)) {
-      let name = words;
-      while (lines.has(name)) name += "\n"; // there are several of it
+      const count = (counts.get(words) ?? 0) + 1; // there may be several of it
+      counts.set(words, count);
+      const name = `${count} ${words}`;
       const isSaid = isOld || silent.includes(words) || !/[\p{L}\p{N}\p{Extended_Pictographic}]/u.test(words);
       lines.set(name, { since: now, isSaid, ...known.get(name), words, seen: now });
     }

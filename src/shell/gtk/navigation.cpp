@@ -42,7 +42,23 @@ struct Place {
     std::string shown = home;  // of the present one
     std::string clicked = {};  // the address to which a click has led last
     std::string refused = {};  // the last one that was not to be shown
+    std::string next = {};     // the last one that was asked for
+    bool is_return = false;    // to a page that was here already
+    gint64 reloaded_at = 0;    // because of a refusal
 };
+
+constexpr const char* let_leave_key = "quill-may-leave";
+
+// The window's own page wants to stay, for it did not go there by itself. A reload, and an address to which a click has
+// led, may take its place all the same.
+gboolean decide_leaving(WebKitWebView* page, WebKitScriptDialog* dialog, const Place& place,
+                        const MayNavigate& may_navigate) {
+    if (webkit_script_dialog_get_dialog_type(dialog) != WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM) return FALSE;
+    const bool may_leave = place.is_return || g_object_get_data(G_OBJECT(page), let_leave_key) ||
+                           (place.next == place.clicked && may_navigate(place.next));
+    webkit_script_dialog_confirm_set_confirmed(dialog, may_leave);
+    return TRUE;
+}
 
 bool allows_response(WebKitWebView* page, WebKitResponsePolicyDecision* decision, const std::string& url,
                      const MayNavigate& may_navigate, Place& place) {
@@ -70,6 +86,8 @@ gboolean save_unless_shown(WebKitPolicyDecision* decision, WebKitPolicyDecisionT
 
 }  // namespace
 
+void let_leave(WebKitWebView* page) { g_object_set_data(G_OBJECT(page), let_leave_key, page); }
+
 void guard_navigation(WebKitWebView* page, const WindowSpec& spec) {
     const auto place = std::make_shared<Place>(origin_of(spec.url.c_str()));
     const auto allows = [may_navigate = spec.may_navigate, on_new_window = spec.on_new_window, place](
@@ -79,6 +97,9 @@ void guard_navigation(WebKitWebView* page, const WindowSpec& spec) {
             return allows_response(page, WEBKIT_RESPONSE_POLICY_DECISION(decision), url, may_navigate, *place);
         WebKitNavigationAction* action = action_of(decision);
         if (webkit_navigation_action_is_user_gesture(action)) place->clicked = url;
+        place->next = url;
+        const WebKitNavigationType way = webkit_navigation_action_get_navigation_type(action);
+        place->is_return = way == WEBKIT_NAVIGATION_TYPE_RELOAD || way == WEBKIT_NAVIGATION_TYPE_BACK_FORWARD;
         if (type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION)
             return allows_navigation(page, action, url, may_navigate);
         on_new_window(url);
@@ -101,18 +122,29 @@ void guard_navigation(WebKitWebView* page, const WindowSpec& spec) {
                 return nullptr;
             });
 
+    connect(page, "script-dialog",
+            [place, may_navigate = spec.may_navigate](WebKitWebView* page, WebKitScriptDialog* dialog) -> gboolean {
+                return decide_leaving(page, dialog, *place, may_navigate);
+            });
+    connect(page, "load-changed", [](WebKitWebView* page, WebKitLoadEvent event) {
+        if (event == WEBKIT_LOAD_COMMITTED) g_object_set_data(G_OBJECT(page), let_leave_key, nullptr);
+    });
+
     // Comes when the window itself had begun to load what was then refused. It also comes for each file that is saved,
     // and the page stays as it is.
-    connect(
-        page, "load-failed", [place](WebKitWebView* page, WebKitLoadEvent, const char* url, GError* error) -> gboolean {
-            if (!g_error_matches(error, WEBKIT_POLICY_ERROR,
-                                 WEBKIT_POLICY_ERROR_FRAME_LOAD_INTERRUPTED_BY_POLICY_CHANGE))
-                return FALSE;
-            const bool was_refused = url == place->refused;
-            if (was_refused && webkit_back_forward_list_get_current_item(webkit_web_view_get_back_forward_list(page)))
-                webkit_web_view_reload(page);
-            return TRUE;
-        });
+    connect(page, "load-failed",
+            [place](WebKitWebView* page, WebKitLoadEvent, const char* url, GError* error) -> gboolean {
+                if (!g_error_matches(error, WEBKIT_POLICY_ERROR,
+                                     WEBKIT_POLICY_ERROR_FRAME_LOAD_INTERRUPTED_BY_POLICY_CHANGE))
+                    return FALSE;
+                constexpr gint64 pause = 10 * G_USEC_PER_SEC;  // a stranger's frame could ask again and again
+                const gint64 now = g_get_monotonic_time();
+                if (url != place->refused || now - place->reloaded_at < pause) return TRUE;
+                place->reloaded_at = now;
+                if (webkit_back_forward_list_get_current_item(webkit_web_view_get_back_forward_list(page)))
+                    webkit_web_view_reload(page);
+                return TRUE;
+            });
 }
 
 }  // namespace shell::gtk

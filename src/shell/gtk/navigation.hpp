@@ -4,8 +4,9 @@
 // program may listen, it goes only after a click. For the GTK thread.
 //
 // WebKit does not say which frame wants to navigate. So bridge.js, which knows the window's own page, asks the program
-// first. Whatever gets past that, such as a redirection or a link in a stranger's frame that is meant for the whole
-// window, is refused here once its load has begun. That ends all requests of the page, so it loads anew.
+// first. A link in a stranger's frame that is meant for the whole window has WebKit ask whether the page may be left,
+// unless nobody has used it yet. Whatever gets past both, such as a redirection, is refused here once its load has
+// begun. That ends all requests of the page, so it loads anew.
 
 #include <webkit2/webkit2.h>
 
@@ -14,5 +15,7 @@
 namespace shell::gtk {
 
 void guard_navigation(WebKitWebView* page, const WindowSpec& spec);
+
+void let_leave(WebKitWebView* page);  // before the program itself shows another page there
 
 }  // namespace shell::gtk

@@ -5,6 +5,7 @@
 #include <gdk/gdkx.h>
 
 #include "common/text.hpp"
+#include "shell/gtk/navigation.hpp"
 #include "shell/gtk/objects.hpp"
 
 namespace shell::gtk {
@@ -224,6 +225,7 @@ void move(Window& window, Position position) {
 
 void navigate(const Window& window, const std::string& url) {
     end_if_stuck(window.page);
+    let_leave(window.page);
     webkit_web_view_load_uri(window.page, url.c_str());
 }
 

@@ -62,7 +62,10 @@ common::Result<VideoClip::Recording> VideoClip::start_recorder() {
 void VideoClip::watch(const Recording& recording, std::stop_token stop) {
     const common::TimeLimit limit(engine_.host.clock, longest_clip, stop);
     const auto exit = recording.recorder->wait(limit.token());
-    if (stop.stop_requested()) return recording.recorder->close_input();  // the clip stays, for whoever looks for it
+    if (stop.stop_requested()) {
+        recording.recorder->close_input();
+        return show_clip_notification("Recording stopped. The clip lies in " + recording.clip.native());
+    }
     std::unique_lock lock(mutex_);
     if (!recording_ || recording_->recorder != recording.recorder) return;
     const bool is_empty = exit && !has_content(recording.clip);

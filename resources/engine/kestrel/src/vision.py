@@ -1,4 +1,5 @@
-"""Lets the agent see the screen: from start to stop, WORKSPACE/state/screen.png is a picture of now.
+"""Lets the agent see the screen: from start to stop, WORKSPACE/state/screen.png is a picture of now. It ends, too, when nobody
+asks any more whether it goes on.
 
 It listens on 127.0.0.1, port 7847 or KESTREL_VISION_PORT (0: a free one) for GET /vision/state, POST /vision/start and
 POST /vision/stop. Any web page and any user of this computer can send something there; only programs of its own user are
@@ -12,6 +13,7 @@ import socket
 import subprocess
 import sys
 import threading
+import time
 from contextlib import suppress
 from pathlib import Path
 
@@ -22,6 +24,7 @@ PORT = int(os.environ.get("KESTREL_VISION_PORT") or 7847)
 PICTURE = resolve_workspace() / "state/screen.png"
 PAUSE = 2  # seconds between two pictures
 PATIENCE = 8  # seconds; whoever starts it wants to know whether it works
+TRUST = 15  # seconds without a question; then nobody shows the user any more that the agent sees
 
 
 def find_desktop():
@@ -73,15 +76,17 @@ class Screen:
         self.changed = threading.Condition()
         self.watch = None
         self.error = None
+        self.asked = 0
         PICTURE.unlink(missing_ok=True)  # of a gateway that was killed
 
     def state(self):
+        self.asked = time.monotonic()
         return {"active": self.watch is not None, "error": self.error}
 
     def start(self):
         with self.changed:
             if not self.watch:
-                self.error = None
+                self.error, self.asked = None, time.monotonic()
                 self.watch = threading.Thread(target=self.keep_fresh, daemon=True)
                 self.watch.start()
             self.changed.wait_for(lambda: not self.watch or PICTURE.exists(), PATIENCE)
@@ -101,6 +106,9 @@ class Screen:
             picture, error = take_picture()
             with self.changed:
                 if self.watch is not mine:
+                    return
+                if time.monotonic() - self.asked > TRUST:
+                    self.stop()
                     return
                 try:
                     if picture:
