@@ -10,6 +10,7 @@
 #include "common/error_words.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
+#include "platform/computer.hpp"
 
 namespace app {
 
@@ -141,7 +142,8 @@ common::Result<> Program::open_main_window() {
         .size = first_size(shell_.primary_monitor()),
         .minimum_size = {880, 600},
         .menu = menus_.window_menu(),
-        .start_script = std::string(start_script_js),
+        .start_script =
+            std::string(start_script_js) + (platform::has_graphics_card() ? "" : "\nwindow.hasNoGraphicsCard = true;"),
         .may_navigate = [this](const std::string& url) { return navigation_.main_window_navigation_guard(url); },
         .on_new_window = [this](const std::string& url) { navigation_.open_in_default_browser(url); },
     }));
