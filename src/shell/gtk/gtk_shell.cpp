@@ -175,9 +175,10 @@ GtkShell::GtkShell(GtkShellOptions options, bool sandboxed) : options_(std::move
                                          if (window != windows_.end()) say(window->second.speaker, text);
                                      }});
 
-    // The script does nothing, but WebKit runs it. So the first page's process starts while the program gets ready.
+    // Nobody hears the message, but the first page's process starts for it while the program gets ready.
     first_page_ = new_page();
-    webkit_web_view_evaluate_javascript(first_page_.get(), "", 0, nullptr, nullptr, nullptr, nullptr, nullptr);
+    webkit_web_view_send_message_to_page(first_page_.get(), webkit_user_message_new("start", nullptr), nullptr, nullptr,
+                                         nullptr);
 
     for (const char* property : {"notify::gtk-theme-name", "notify::gtk-application-prefer-dark-theme"})
         connect(gtk_settings_get_default(), property, [this](GtkSettings*, GParamSpec*) {
