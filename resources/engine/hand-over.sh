@@ -24,7 +24,7 @@ takes_a_message() {
 
 [[ $(core_activity) == idle ]] && takes_a_message || exit 1
 archived=$workspace/tasks/archive/${1##*/}
-mkdir -p "${archived%/*}" && mv "$1" "$archived" || exit
+mkdir -p "${archived%/*}" && touch "$1" && mv "$1" "$archived" || exit # as new, for old ones are removed there
 # Pasted, it reaches the core also while its user scrolls, and no key comes between.
 on_tmux set-buffer -b task "Please do what the task in $archived asks for." \; paste-buffer -p -b task -t "=$session:" \; \
     set-buffer -b task $'\n' \; paste-buffer -d -b task -t "=$session:" && exit

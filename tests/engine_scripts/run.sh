@@ -108,6 +108,9 @@ echo 2099-01-01T00:00:00Z >"$state/loop-paused-until.sentinel"
 check "… or is paused" dashboard "<p>Paused</p>"
 
 core=$(status core_pid) gateway=$(status gateway_pid) watcher=$(status watcher_pid)
+mkdir -p "$data/workspace/results/archive"
+touch "$data/workspace/results/archive/new.txt"
+touch -d "31 days ago" "$data/workspace/results/archive/old.txt"
 kill -KILL "$core" "$gateway" "$watcher" "$supervisor_id"
 wait "$supervisor_id" 2>/dev/null
 check "killed, it is offline" becomes is availability offline
@@ -115,6 +118,8 @@ check "the launcher takes over from the dead" gives 0 "the core was started with
 check "… and all runs again" becomes is availability online
 check "… with another gateway" has_new gateway_pid "$gateway"
 check "… and another task watcher" becomes has_new watcher_pid "$watcher"
+check "… which removes what is a month old" becomes test ! -e "$data/workspace/results/archive/old.txt"
+check "… but nothing newer" test -e "$data/workspace/results/archive/new.txt"
 gateway=$(status gateway_pid)
 check "the gateway is restarted alone" control restart-gateway
 check "… as another process" has_new gateway_pid "$gateway"

@@ -1,7 +1,7 @@
 """Has the core do the tasks in WORKSPACE/tasks. What the user has asked for goes into the conversation with him, one after
 the other, when the core has time. A task whose answer the program collects is given to a run of its own of the core's CLI:
 the answer becomes WORKSPACE/results/<id>.txt, and the task then goes to the archive. One that fails is answered with the
-reason.
+reason. The archives keep what they get for a month.
 
 Tasks wait while no core runs. One that the engine's end interrupts begins anew with the next engine.
 """
@@ -10,6 +10,7 @@ import asyncio
 import os
 import signal
 import sys
+import time
 from contextlib import suppress
 from pathlib import Path
 
@@ -21,6 +22,7 @@ WORKSPACE = resolve_workspace()
 RESULTS = WORKSPACE / "results"
 COLLECTED = "task-onboarding-"  # how their names begin
 MOST_AT_ONCE = 4
+DAY = 24 * 60 * 60
 
 
 def read_prompt(task):
@@ -99,6 +101,16 @@ async def converse():
         await asyncio.sleep(3)
 
 
+async def clear_archives():
+    while True:
+        for folder in (RESULTS, WORKSPACE / "tasks"):
+            for file in (folder / "archive").glob("*.txt"):
+                with suppress(OSError):
+                    if time.time() - file.lstat().st_mtime > 30 * DAY:
+                        file.unlink()
+        await asyncio.sleep(DAY)
+
+
 async def main():
     lock = become_the_only_one(WORKSPACE / "state/watch-tasks-stream.pid")  # noqa: F841, held until the end
     asyncio.get_running_loop().add_signal_handler(signal.SIGTERM, asyncio.current_task().cancel)
@@ -106,6 +118,7 @@ async def main():
     seen = set()
     async with asyncio.TaskGroup() as answers:
         answers.create_task(converse())
+        answers.create_task(clear_archives())
         while True:
             for task in waiting_tasks():
                 if task.name.startswith(COLLECTED) and task not in seen:
