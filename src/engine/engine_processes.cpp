@@ -16,7 +16,6 @@ extern "C" {  // which the header of this system forgets
 
 #include "common/print.hpp"
 #include "common/text.hpp"
-#include "platform/descriptor.hpp"
 #include "platform/files.hpp"
 #include "platform/paths.hpp"
 #include "platform/processes.hpp"
@@ -34,11 +33,10 @@ std::string as_in_command(const std::filesystem::path& path) {
     return platform::unquoted_forward_slash_path(common::to_utf8(path.native()));
 }
 
-// Unlike their numbers, these never come to stand for other processes.
 std::vector<platform::Descriptor> open_processes(const std::vector<int>& ids) {
     std::vector<platform::Descriptor> processes;
     for (const int id : ids)
-        if (platform::Descriptor process(::pidfd_open(id, 0)); process) processes.push_back(std::move(process));
+        if (platform::Descriptor process = platform::open_process(id)) processes.push_back(std::move(process));
     return processes;
 }
 

@@ -3,14 +3,17 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <poll.h>
 #include <unistd.h>
+extern "C" {  // which the header of this system forgets
+#include <sys/pidfd.h>
+}
 
 #include <algorithm>
 #include <charconv>
 #include <filesystem>
 
 #include "common/text.hpp"
-#include "platform/descriptor.hpp"
 #include "platform/files.hpp"
 #include "platform/paths.hpp"
 
@@ -49,6 +52,13 @@ std::string read_command_line(int id) {
         if (command.size() > longest) return "";
     }
     return command;
+}
+
+Descriptor open_process(int id) { return Descriptor(::pidfd_open(id, 0)); }
+
+bool is_alive(const Descriptor& process) {
+    pollfd end{process.get(), POLLIN, 0};
+    return process && ::poll(&end, 1, 0) == 0;
 }
 
 std::vector<ProcessInfo> list_processes() {

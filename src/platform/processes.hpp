@@ -7,6 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/descriptor.hpp"
+
 namespace platform {
 
 struct ProcessInfo {
@@ -28,6 +30,10 @@ std::vector<int> process_tree(int root, const std::vector<ProcessInfo>& processe
 // When a process started, in seconds since 1970; none when it is not there.
 std::optional<int64_t> process_start_time(int id);
 std::optional<int64_t> process_start_ms(int id);  // in milliseconds, up to a second early
+
+// A handle that never comes to stand for another process; none when it is not there.
+Descriptor open_process(int id);
+bool is_alive(const Descriptor& process);
 
 // Whose program gets what is sent to that port of this computer, at 127.0.0.1 or else at ::1: the user's id. None while
 // nobody listens there.

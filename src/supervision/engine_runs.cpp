@@ -12,9 +12,14 @@ EngineProbeStatus parse_gateway_state_line(std::string_view output) {
     EngineProbeStatus status;
     const std::pair<std::string_view, std::string&> values[] = {{"availability=", status.availability},
                                                                 {"gateway_state=", status.gateway_state}};
-    for (const std::string_view word : common::words(output))
+    constexpr std::string_view process = "_pid=";
+    for (const std::string_view word : common::words(output)) {
         for (const auto& [name, value] : values)
             if (word.starts_with(name)) value = word.substr(name.size());
+        if (const size_t at = word.find(process); at != word.npos)
+            status.processes.push_back(
+                static_cast<int>(common::parse_unsigned(word.substr(at + process.size())).value_or(0)));
+    }
     return status;
 }
 

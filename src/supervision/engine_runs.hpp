@@ -3,6 +3,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "supervision/script_runner.hpp"
 
@@ -11,6 +12,7 @@ namespace supervision {
 struct EngineProbeStatus {
     std::string availability = "unknown";
     std::string gateway_state = "unknown";
+    std::vector<int> processes = {};  // 0 for one that does not run
     bool operator==(const EngineProbeStatus&) const = default;
 };
 EngineProbeStatus parse_gateway_state_line(std::string_view output);

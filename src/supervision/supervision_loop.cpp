@@ -7,6 +7,7 @@
 #include "common/print.hpp"
 #include "engine/engine.hpp"
 #include "engine/gateway_status.hpp"
+#include "platform/processes.hpp"
 
 namespace supervision {
 
@@ -16,6 +17,7 @@ using engine::GatewayRestartOutcome;
 namespace {
 
 constexpr auto shortest_pause = 15s, longest_pause = 300s;
+constexpr auto longest_unasked = 40s;
 constexpr auto patience = 300s;  // for as long, a core that does not come back is tried again after every short pause
 constexpr uint32_t revive_budget = 25;
 constexpr int most_kicks = 3;
@@ -48,6 +50,15 @@ struct SupervisionLoop::Course {
     common::Instant unhealthy_since = {};
     std::string outcome = {};
 
+    // What the engine has said, and what shows that it is still so.
+    struct Answer {
+        EngineProbeStatus status;
+        common::Instant since;
+        std::vector<platform::Descriptor> processes;
+        std::string gateway;
+    };
+    std::optional<Answer> answer = {};
+
     struct Kicks {
         int count = 0;
         std::optional<common::Instant> last = {};
@@ -60,7 +71,7 @@ void SupervisionLoop::supervise_engine(const std::filesystem::path& launch_scrip
                                        std::stop_token program_ends) {
     Course course{.start = engine_.host.clock.real_time()};
     do {
-        const auto status = runs_.engine_supervisor_status(control_script, stop);
+        const auto status = find_status(course, control_script, stop);
         if (stop.stop_requested()) return;
         if (!status) {
             record_engine_outcome(course, "agent-unverified", "the status probe failed");
@@ -78,6 +89,29 @@ void SupervisionLoop::supervise_engine(const std::filesystem::path& launch_scrip
             on_online(course, status->gateway_state, stop);
         }
     } while (engine_.host.clock.sleep(course.pause, stop));
+}
+
+// To answer, the engine starts several processes. As long as all that it named live and the gateway has not seen
+// anything else, only a tmux that hangs could be missed.
+std::optional<EngineProbeStatus> SupervisionLoop::find_status(Course& course,
+                                                              const std::filesystem::path& control_script,
+                                                              std::stop_token stop) {
+    const auto gateway_state = [&] {
+        const auto file = engine::active_gateway_status_path(engine_, engine_.workspace.workspace_to_read());
+        const auto seen = engine::read_gateway_state(file, engine_.host.clock);
+        return seen ? seen->state : "";
+    };
+    const common::Instant now = engine_.host.clock.now();
+    if (const auto& known = course.answer; known && now - known->since < longest_unasked &&
+                                           std::ranges::all_of(known->processes, platform::is_alive) &&
+                                           known->gateway == gateway_state())
+        return known->status;
+    course.answer.reset();
+    const auto status = runs_.engine_supervisor_status(control_script, std::move(stop));
+    if (!status || status->availability != "online" || status->processes.empty()) return status;
+    course.answer = {*status, now, {}, gateway_state()};
+    for (const int id : status->processes) course.answer->processes.push_back(platform::open_process(id));
+    return status;
 }
 
 SupervisionLoop::Launched SupervisionLoop::run_launcher(const std::filesystem::path& launch_script,

@@ -1,5 +1,5 @@
 #pragma once
-// Keeps the engine up. Asks it every 15 seconds how it is, starts its core again when that has gone, and restarts a
+// Keeps the engine up. Looks every 15 seconds how it is, starts its core again when that has gone, and restarts a
 // gateway whose token was refused. The log, the boot record and the pages hear of every change.
 
 #include <filesystem>
@@ -34,6 +34,8 @@ public:
 private:
     struct Course;
 
+    std::optional<EngineProbeStatus> find_status(Course& course, const std::filesystem::path& control_script,
+                                                 std::stop_token stop);
     void record_engine_outcome(Course& course, const std::string& outcome, const std::optional<std::string>& detail);
     void on_online(Course& course, const std::string& gateway_state, std::stop_token stop);
     void on_unhealthy(Course& course);

@@ -135,6 +135,32 @@ def find_core_config_dir(type_=None, id_=None):
     EXPECT_EQ(config.config_script_value(checkout, {"workspace"}), "script workspace " + path);
 }
 
+TEST_F(ConfigScriptTest, AnAnswerOfOurOwnEngineIsKeptUntilSomethingThatItReadsIsAnother) {
+    const std::filesystem::path own = write_checkout(layout.checkout(), "");
+    std::filesystem::create_directories(layout.engine_dir() / "runtime/python/bin");
+    std::filesystem::create_symlink("/usr/bin/python3", layout.engine_dir() / "runtime/python/bin/python3");
+    write(own / "src/kestrel_config.py", R"(
+import random
+def resolve_workspace(): return f"{__file__}{random.random()}"
+)");
+    const auto ask = [&] { return config.config_script_value(own, {"workspace"}); };
+    const std::function<void()> changes[] = {
+        [&] { write(own / "kestrel.config.local.json", "{}"); },
+        [&] { write(*ask() + "/kestrel.config.local.json", "{}"); },  // in the workspace
+        [&] { host.environment.set("KESTREL_WORKSPACE_DIR", "/other"); },
+        [&] { config.clear_cache(); },
+        [&] { host.clock.advance(10min); },
+    };
+    ask();  // from now on it knows where the workspace is
+    for (const auto& change : changes) {
+        const auto before = ask();
+        ASSERT_TRUE(before);
+        EXPECT_EQ(ask(), before);
+        change();
+        EXPECT_NE(ask(), before) << &change - changes;
+    }
+}
+
 TEST_F(ConfigScriptTest, KeepsADocumentUnlessItIsStale) {
     const auto port = [&] { return config.config_script_json_cached(checkout)["port"].as_integer(); };
     write(checkout / "answer", "exit 1");

@@ -242,6 +242,27 @@ TEST_F(LaunchTest, AGatewayWhoseTokenIsRefusedIsRestartedThreeTimes) {
     EXPECT_FALSE(runs().contains("restart-gateway status restart-gateway")) << runs();
 }
 
+TEST_F(LaunchTest, TheEngineIsAskedAgainWhenAProcessThatItNamedHasEndedAndSoonAnyway) {
+    put_cli("claude");
+    const auto core = host.children.start({.program = "sleep", .arguments = {"1000"}}, {});
+    ASSERT_TRUE(core);
+    write(folder / "control", read(folder / "control") + " core_pid=" + std::to_string((*core)->id()));
+    launch.launch_packaged_engine({});
+    ASSERT_TRUE(status_becomes("agent-online: "));
+    std::string expected = runs();
+    for (const char* asked : {"", "", "status ", "", "killed", "status "}) {
+        ASSERT_TRUE(becomes_true([&] { return is_pausing(); }));
+        if (asked == std::string("killed")) {
+            (*core)->end_tree();
+            continue;
+        }
+        host.clock.advance(*host.clock.longest_sleep());
+        ASSERT_TRUE(becomes_true([&] { return is_pausing(); }));
+        EXPECT_EQ(runs(), expected += asked);
+    }
+    launch.end_supervision();
+}
+
 TEST_F(LaunchTest, ANewerLaunchTakesOver) {
     put_cli("claude");
     launch.launch_packaged_engine({});
