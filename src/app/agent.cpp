@@ -18,7 +18,7 @@ Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std
     : engine(engine),
       status_builder(engine),
       status_hub(
-          engine.host.clock,
+          engine.host.clock, engine.events,
           [this](std::stop_token stop) { return status_builder.build_console_status(std::move(stop)); },
           [this](engine::ConsoleStatus status, common::Duration age) {
               return status_builder.core_status_report(std::move(status), age);

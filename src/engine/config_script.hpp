@@ -54,6 +54,11 @@ public:
 
 private:
     struct State;
+    // The answer may follow from the engine's settings alone, or also from how things are just now.
+    enum class From { settings, present };
+    common::Result<platform::Output> ask(const std::filesystem::path& checkout, std::vector<std::string> question,
+                                         Pairs environment, From from);
+
     std::unique_ptr<State> state_;
 };
 

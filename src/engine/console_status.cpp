@@ -119,10 +119,29 @@ std::string vision_control_url(Engine& engine) {
                    "http://127.0.0.1:" + std::to_string(engine.addresses.vision_port));
 }
 
+// tmux is asked again after a while, for it may hang.
+const CoreSocketDiscovery& ConsoleStatusBuilder::find_core() {
+    const std::string settings =
+        engine_.preferences.read_runtime_core_path().value_or("") + '\n' + engine_.core.core_tmux_socket();
+    const common::Instant now = engine_.host.clock.now();
+    if (core_.settings == settings && now - core_.since < 45s && platform::is_alive(core_.process)) return core_.found;
+    core_ = {settings, now, engine_.core.discover_core_socket(), {}};
+    // One that was found elsewhere may have to give way to ours.
+    if (core_.found.live == core_.found.configured)
+        core_.process = platform::open_process(engine_.core.core_agent_pid(core_.found.configured).value_or(0));
+    return core_.found;
+}
+
+bool ConsoleStatusBuilder::has_process_that_mentions(const std::string& text) {
+    if (gateway_.first != text || !platform::is_alive(gateway_.second))
+        gateway_ = {text, platform::open_process(find_process_that_mentions(text).value_or(0))};
+    return static_cast<bool>(gateway_.second);
+}
+
 ConsoleStatus ConsoleStatusBuilder::build_console_status(std::stop_token stop) {
     const ConfigScript::Memo memo(engine_.config);
     ConsoleStatus status;
-    const CoreSocketDiscovery found = engine_.core.discover_core_socket();
+    const CoreSocketDiscovery& found = find_core();
     status.core_running = found.live || found.unresponsive_agent;
     status.tmux_socket = found.live.value_or(found.configured);
     // A core that runs after all lacks nothing. Here we have just seen it; a status that is finished may be older than
@@ -134,7 +153,7 @@ ConsoleStatus ConsoleStatusBuilder::build_console_status(std::stop_token stop) {
     status.core_runtime = facts_of(engine_.preferences.core_runtime()).name;
     const bool is_bundled = !status.ported && status.tmux_socket == engine_.core.core_tmux_socket();
     status.core_kind = is_bundled ? "bundled" : "external";
-    status.gateway_running = other_process_mentions(
+    status.gateway_running = has_process_that_mentions(
         is_bundled ? (engine_.layout.engine_dir() / "runtime/python").native() : "remote-gateway-bridge");
 
     const Path checkout = status.ported ? Path(*status.core_path) : engine_.layout.checkout();

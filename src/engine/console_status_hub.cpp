@@ -7,8 +7,11 @@ namespace engine {
 using namespace std::chrono_literals;
 using common::ErrorKind;
 
-ConsoleStatusHub::ConsoleStatusHub(common::Clock& clock, Build build, Finish finish)
+constexpr const char* changed_event = "console-status-changed";
+
+ConsoleStatusHub::ConsoleStatusHub(common::Clock& clock, shell::Events& events, Build build, Finish finish)
     : clock_(clock),
+      events_(events),
       build_(std::move(build)),
       finish_(std::move(finish)),
       thread_([this](std::stop_token stop) { sample(std::move(stop)); }) {}
@@ -47,6 +50,7 @@ void ConsoleStatusHub::reset() {
 }
 
 bool ConsoleStatusHub::is_idle() {
+    if (events_.is_heard(changed_event)) return false;
     std::scoped_lock lock(mutex_);
     return !last_request_ || clock_.now() - *last_request_ >= 15s;
 }
@@ -61,11 +65,28 @@ void ConsoleStatusHub::take_snapshot(std::stop_token stop) {
     changed_.notify_all();
 }
 
+void ConsoleStatusHub::tell_change() {
+    if (!events_.is_heard(changed_event)) return;
+    std::unique_lock lock(mutex_);
+    if (!latest_) return;
+    ConsoleStatus status = latest_->status;
+    lock.unlock();
+    status = finish_(std::move(status), {});
+    status.gateway_sample_age_s.reset();  // which is another every time
+    std::string text = common::write_json(common::encode(status));
+    if (text == told_) return;
+    told_ = std::move(text);
+    events_.emit(changed_event, {});
+}
+
 void ConsoleStatusHub::sample(std::stop_token stop) {
     common::name_this_thread("core status");
     while (wanted_.wait(stop))
         while (!stop.stop_requested() && !is_idle()) {
-            common::guarded([&] { take_snapshot(stop); });
+            common::guarded([&] {
+                take_snapshot(stop);
+                tell_change();
+            });
             clock_.sleep(1s, stop);
             wanted_.wait(common::TimeLimit(clock_, 3s, stop).token());
         }

@@ -1,6 +1,7 @@
 #pragma once
-// Answers pages that ask how the core is, every few seconds and several at a time. Building a status is slow, so that a
-// thread of the hub's own does it, as long as somebody asks. A recent one serves all.
+// Answers pages that ask how the core is, several at a time. Building a status is slow, so that a thread of the hub's
+// own does it every few seconds, as long as somebody asks or listens for "console-status-changed". A recent one serves
+// all.
 
 #include <condition_variable>
 #include <functional>
@@ -12,6 +13,7 @@
 #include "commands/table.hpp"
 #include "common/wait.hpp"
 #include "engine/console_status.hpp"
+#include "shell/events.hpp"
 
 namespace engine {
 
@@ -20,7 +22,7 @@ public:
     using Build = std::function<ConsoleStatus(std::stop_token)>;
     using Finish = std::function<ConsoleStatus(ConsoleStatus, common::Duration age)>;  // on the thread that asks
 
-    ConsoleStatusHub(common::Clock& clock, Build build, Finish finish);
+    ConsoleStatusHub(common::Clock& clock, shell::Events& events, Build build, Finish finish);
 
     // Waits, for 20 s at most, when there is no status of the last 12 s.
     common::Result<ConsoleStatus> compose_console_status(std::stop_token stop);
@@ -39,11 +41,14 @@ private:
     common::Result<Snapshot> wait_for_snapshot(common::Instant asked_at, std::stop_token stop);
     bool is_idle();
     void take_snapshot(std::stop_token stop);
+    void tell_change();
     void sample(std::stop_token stop);
 
     common::Clock& clock_;
+    shell::Events& events_;
     const Build build_;
     const Finish finish_;
+    std::string told_;  // by the thread
 
     std::mutex mutex_;  // guards what follows
     std::condition_variable_any changed_;

@@ -102,17 +102,17 @@ SupervisorStatusView supervisor_service_rows(const std::optional<SupervisorStatu
 std::optional<CoreSupervisorStatus> read_core_supervisor_status(const std::filesystem::path& workspace) {
     auto status = decode_document<CoreSupervisorStatus>(platform::read_json(workspace / "state/core-supervisor.json"));
     // A prompt of that kind is answered by a watcher; without one, the document is what it left behind.
-    if (status && status->kind && !other_process_mentions("core-input-watch.py")) return std::nullopt;
+    if (status && status->kind && !find_process_that_mentions("core-input-watch.py")) return std::nullopt;
     return status;
 }
 
-bool other_process_mentions(std::string_view text) {
+std::optional<int> find_process_that_mentions(std::string_view text) {
     const std::string wanted = platform::unquoted_forward_slash_path(text);
-    return std::ranges::any_of(platform::list_processes(), [&](const platform::ProcessInfo& process) {
+    for (const platform::ProcessInfo& process : platform::list_processes())
         // The engine's configuration is asked all the time, with the Python that its services use.
-        return process.id != ::getpid() && process.command.contains(wanted) &&
-               !process.command.contains("kestrel_config");
-    });
+        if (process.id != ::getpid() && process.command.contains(wanted) && !process.command.contains("kestrel_config"))
+            return process.id;
+    return std::nullopt;
 }
 
 void add_status_commands(commands::Table& table, Engine& engine) {

@@ -301,8 +301,8 @@ struct CoreSupervisorStatus {
 
 std::optional<CoreSupervisorStatus> read_core_supervisor_status(const std::filesystem::path& workspace);
 
-// Whether the command line of another process contains the text.
-bool other_process_mentions(std::string_view text);
+// Another process whose command line contains the text.
+std::optional<int> find_process_that_mentions(std::string_view text);
 
 void add_status_commands(commands::Table& table, Engine& engine);
 

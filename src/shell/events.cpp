@@ -1,5 +1,7 @@
 #include "shell/events.hpp"
 
+#include <algorithm>
+
 namespace shell {
 namespace {
 
@@ -32,6 +34,12 @@ uint64_t Events::listen(const std::string& window, const std::string& event, Cha
 void Events::unlisten(uint64_t id) {
     std::scoped_lock lock(mutex_);
     listeners_.erase(id);
+}
+
+bool Events::is_heard(const std::string& event) {
+    std::scoped_lock lock(mutex_);
+    return std::ranges::any_of(
+        listeners_, [&](const auto& entry) { return entry.second.event == event && entry.second.channel->open(); });
 }
 
 void Events::emit(const std::string& event, common::Json payload, std::optional<std::string> window) {

@@ -25,6 +25,8 @@ public:
     uint64_t listen(const std::string& window, const std::string& event, ChannelHandle channel);
     void unlisten(uint64_t id);
 
+    bool is_heard(const std::string& event);
+
     // To every window, or to the one of that label.
     void emit(const std::string& event, common::Json payload, std::optional<std::string> window = {});
 

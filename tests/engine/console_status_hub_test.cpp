@@ -5,6 +5,8 @@
 #include <atomic>
 #include <future>
 
+#include "../common/page_channel.hpp"
+
 namespace engine {
 namespace {
 
@@ -28,10 +30,15 @@ protected:
     common::Clock clock;
     std::atomic<int> builds = 0;
     std::atomic<bool> hanging = false;
-    ConsoleStatusHub hub{clock,
+    std::atomic<bool> is_steady = false;
+    common::Tasks tasks;
+    std::atomic<int> changes = 0;
+    shell::Events events{tasks, [this](auto...) { ++changes; }};
+    ConsoleStatusHub hub{clock, events,
                          [this](const std::stop_token&) {
                              ConsoleStatus status;
                              status.session = std::to_string(++builds);
+                             if (is_steady) status.session = "the same";
                              while (hanging) std::this_thread::sleep_for(1ms);
                              return status;
                          },
@@ -54,6 +61,27 @@ TEST_F(ConsoleStatusHubTest, ARecentStatusServesAll) {
     for (int i = 0; i < 3; ++i) clock.advance(20s);
     EXPECT_EQ(builds, 2);  // nobody asked
     EXPECT_EQ(ask(), "3 after 0");
+}
+
+TEST_F(ConsoleStatusHubTest, WhoeverListensHearsOfChanges) {
+    const uint64_t page = events.listen("main", "console-status-changed", std::make_shared<PageChannel>());
+    EXPECT_EQ(ask(), "1 after 0");
+    // What is told of a status is told before the next one is built.
+    const auto changes_in_three_looks = [&] {
+        const int before = changes, last = builds + 3;
+        while (builds < last) clock.advance(1s);
+        return changes - before;
+    };
+    EXPECT_GE(changes_in_three_looks(), 2);
+    is_steady = true;
+    changes_in_three_looks();
+    EXPECT_EQ(changes_in_three_looks(), 0);
+
+    events.unlisten(page);
+    for (int i = 0; i < 4; ++i) clock.advance(5s);
+    const int last = builds;
+    clock.advance(20s);
+    EXPECT_EQ(builds, last);
 }
 
 TEST_F(ConsoleStatusHubTest, AHangingBuildTimesOut) {

@@ -171,15 +171,15 @@ TEST_F(SupervisorStatusTest, ShowsAPromptOnlyWhileItsWatcherRuns) {
     write_state("core-supervisor.json", R"({"kind":""})");
     const std::string prompt = R"({"state":"","detail":"","prompt":null,"kind":"","session":""})";
     // The machine may run an engine of its own.
-    const bool watched = other_process_mentions("core-input-watch.py");
+    const bool watched = find_process_that_mentions("core-input-watch.py").has_value();
     EXPECT_EQ(text_of(read_core_supervisor_status(documents)), watched ? prompt : "none");
 
     const std::string mark = common::random_hex(16);
-    EXPECT_FALSE(other_process_mentions(mark));
+    EXPECT_FALSE(find_process_that_mentions(mark));
     const auto watcher = host.children.start(
         {.program = "/bin/sh", .arguments = {"-c", "read line", "core-input-watch.py", "C:\\" + mark}}, {}, true);
     ASSERT_TRUE(watcher);
-    EXPECT_TRUE(becomes_true([&] { return other_process_mentions("\"C:\\" + mark); }));
+    EXPECT_TRUE(becomes_true([&] { return find_process_that_mentions("\"C:\\" + mark) == (*watcher)->id(); }));
     EXPECT_EQ(text_of(read_core_supervisor_status(documents)), prompt);
     (*watcher)->end_tree();
 }

@@ -16,8 +16,10 @@ namespace {
 // Tells the test what the page says, and uses it as a person would.
 constexpr const char* eyes_and_hands = R"(
     localStorage.clear();
-    new MutationObserver(() => wyf.invoke("words", document.body.innerText))
+    const say = () => wyf.invoke("words", document.body.innerText);
+    new MutationObserver(say)
         .observe(document, { subtree: true, childList: true, characterData: true, attributes: true });
+    setInterval(say, 1_000);  // the test may not have listened
     const press = (words) => {
         const controls = [...(document.querySelector("dialog[open]") ?? document).querySelectorAll("button, a, label")];
         const wanted = controls.find((control) => control.offsetParent && control.textContent.trim() === words);
@@ -227,7 +229,7 @@ TEST_F(OwnPage, SaysNothingUntrueOfTheAgent) {
     for (const auto& [name, value, said, not_said] : cases) {
         status.set(name, value);
         answers_["console_status"] = status;
-        emit("core-changed");
+        emit("console-status-changed");
         words_with(said, not_said);
     }
 }

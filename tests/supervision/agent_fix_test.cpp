@@ -16,7 +16,7 @@ protected:
     }
 
     std::string core_kind = "bundled";
-    engine::ConsoleStatusHub status{host.clock,
+    engine::ConsoleStatusHub status{host.clock, events,
                                     [this](auto) {
                                         engine::ConsoleStatus status;
                                         status.core_kind = core_kind;
