@@ -6,7 +6,7 @@
 // program has gone and its user has logged out, it ends the engine.
 
 import { execFile, spawn } from "node:child_process";
-import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, watch } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
@@ -167,11 +167,24 @@ let voice = {};
 
 async function watchVoice() {
     const supervisor = new VoiceSupervisor(data, workspace);
-    for (;; await sleep(1000)) {
-        await supervisor.look().catch(({ message }) => console.log(`voice agent: ${message}`));
+    let hearOfChange;
+    for (const folder of supervisor.folders) {
+        try {
+            watch(folder, () => hearOfChange?.()).on("error", () => {});
+        } catch {
+            // the system has too much to watch; we look all the same
+        }
+    }
+    for (;;) {
+        const change = new Promise((resolve) => (hearOfChange = resolve));
+        const open = await supervisor
+            .look()
+            .then(() => supervisor.openRequests())
+            .catch(({ message }) => console.log(`voice agent: ${message}`));
         const former = JSON.stringify(voice);
         voice = supervisor.describe();
         if (JSON.stringify(voice) !== former) beat();
+        await Promise.race([change, sleep(open?.length ? 1000 : 5000)]);
     }
 }
 

@@ -40,7 +40,8 @@ export class VoiceSupervisor {
         this.startedFor = new Set(); // requests
         this.nextStart = 0;
         this.nextCleaning = 0;
-        mkdirSync(this.control, { recursive: true });
+        this.folders = [this.control, join(workspace, "state/auth"), workspace]; // in which something may change for us
+        for (const folder of this.folders) mkdirSync(folder, { recursive: true });
     }
 
     // The one that runs; null when there is none.

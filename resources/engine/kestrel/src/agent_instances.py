@@ -125,6 +125,11 @@ def registered_agents(workspace):
     }
 
 
+def registered_at(workspace):
+    file = workspace / "state/agent-instances.json"
+    return file.stat().st_mtime_ns if file.exists() else 0
+
+
 def workers_of_others():
     """The commands of the agents on this computer that live by themselves, and what each needs to run."""
     for unit in (Path.home() / ".config/wyf-bunting/windows-units").glob("*.service"):
@@ -162,7 +167,9 @@ def main():
     workers, stopped = {}, []
     try:
         while True:
+            known = registered_at(workspace)
             registered = registered_agents(workspace)
+            beats = 1 if registered else 10  # until the next look, if nothing is registered meanwhile
             if registered is not None:
                 wanted = {name: entry for name, entry in registered.items() if entry.get("desired", "running") == "running"}
                 stopped = [Worker(workspace, entry) for name, entry in registered.items() if name not in wanted]
@@ -178,10 +185,13 @@ def main():
                     worker.follow()
             rows = [worker.row() for worker in workers.values()]
             rows += [{**worker.row(), "state": "stopped"} for worker in stopped if worker.log.exists()]
-            status = {"updated_at": time.time(), "heartbeat_seconds": HEARTBEAT, "instances": rows}
+            status = {"updated_at": time.time(), "heartbeat_seconds": beats * HEARTBEAT, "instances": rows}
             with suppress(OSError):
                 write_private(workspace / "state/agent-instance-status.json", json.dumps(status))
-            time.sleep(HEARTBEAT)
+            for _ in range(beats):
+                time.sleep(HEARTBEAT)
+                if registered_at(workspace) != known:
+                    break
     finally:
         for worker in workers.values():
             worker.end()

@@ -6,13 +6,12 @@ The program asks with files in WORKSPACE/state/control/signal-host: "rebind" tak
 
 import json
 import sys
-import time
 from contextlib import suppress
 from pathlib import Path
 
 sys.path.insert(0, str(Path(__file__).absolute().parents[1]))
 from src.kestrel_config import data_dir, resolve_workspace  # noqa: E402
-from src.service import become_the_only_one, tell, write_private  # noqa: E402
+from src.service import become_the_only_one, tell, whenever_files_come, write_private  # noqa: E402
 
 STATE = resolve_workspace() / "state"
 AGENTS = STATE / "signal-host/matrixrtc-agents.json"
@@ -45,7 +44,7 @@ def take(path, owner):
 
 
 lock = become_the_only_one(STATE / "signal-host.pid")
-while True:
+for _ in whenever_files_come(REQUESTS, AGENTS.parent):
     owner = read_json(AGENTS.with_name("owner-profile.json"), dict).get("owner_mxid")
     for path in sorted([*REQUESTS.glob("*.taken"), *REQUESTS.glob("*.json")]) if owner else ():
         taken = path.with_suffix(".taken")  # a newer one may come meanwhile
@@ -55,4 +54,3 @@ while True:
             taken.unlink()
         except OSError as error:
             tell(f"{path.name}: {error}")
-    time.sleep(1)

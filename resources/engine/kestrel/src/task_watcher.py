@@ -12,11 +12,12 @@ import signal
 import sys
 import time
 from contextlib import suppress
+from functools import partial
 from pathlib import Path
 
 sys.path.insert(0, str(Path(__file__).absolute().parents[1]))
 from src.kestrel_config import CHECKOUT, resolve_workspace  # noqa: E402
-from src.service import become_the_only_one, tell, write_private  # noqa: E402
+from src.service import become_the_only_one, hear_of_files, tell, write_private  # noqa: E402
 
 WORKSPACE = resolve_workspace()
 RESULTS = WORKSPACE / "results"
@@ -90,7 +91,16 @@ def waiting_tasks():
     return sorted(filter(Path.is_file, (WORKSPACE / "tasks").glob("*.txt")))
 
 
-async def converse():
+async def wait_for_tasks(came, longest, seconds):
+    """So long, and then until there is one."""
+    await asyncio.sleep(seconds)
+    came.clear()
+    if not any((WORKSPACE / "tasks").glob("*.txt")):
+        with suppress(TimeoutError):
+            await asyncio.wait_for(came.wait(), longest)
+
+
+async def converse(pause):
     while True:
         for task in waiting_tasks():
             if not task.name.startswith(COLLECTED):
@@ -98,7 +108,7 @@ async def converse():
                 if await run.wait() == 0:
                     tell(f"{task.stem} is in the conversation")
                 break
-        await asyncio.sleep(3)
+        await pause(3)
 
 
 async def clear_archives():
@@ -113,18 +123,22 @@ async def clear_archives():
 
 async def main():
     lock = become_the_only_one(WORKSPACE / "state/watch-tasks-stream.pid")  # noqa: F841, held until the end
-    asyncio.get_running_loop().add_signal_handler(signal.SIGTERM, asyncio.current_task().cancel)
+    loop = asyncio.get_running_loop()
+    loop.add_signal_handler(signal.SIGTERM, asyncio.current_task().cancel)
+    came = asyncio.Event()
+    loop.add_signal_handler(signal.SIGIO, came.set)
+    pause = partial(wait_for_tasks, came, hear_of_files(WORKSPACE / "tasks"))
     free = asyncio.Semaphore(MOST_AT_ONCE)
     seen = set()
     async with asyncio.TaskGroup() as answers:
-        answers.create_task(converse())
+        answers.create_task(converse(pause))
         answers.create_task(clear_archives())
         while True:
             for task in waiting_tasks():
                 if task.name.startswith(COLLECTED) and task not in seen:
                     seen.add(task)
                     answers.create_task(answer(task, free))
-            await asyncio.sleep(1)
+            await pause(1)
 
 
 with suppress(asyncio.CancelledError):
