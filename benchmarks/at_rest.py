@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """What quill costs while nobody needs it: all that it and the engine do in five minutes with one idle core.
 
-    at_rest.py PROGRAM [SECONDS]      a quill-headless
+    at_rest.py PROGRAM [SECONDS]      a quill-headless, or a quill with its window open, on a screen of its own
 """
 import json
 import os
@@ -13,6 +13,7 @@ import time
 
 TESTS = pathlib.Path(__file__).resolve().parent.parent / "tests"
 ALONE = ["unshare", "--map-root-user", "--net", "--pid", "--fork", "--kill-child", "--mount-proc"]
+WINDOW = ["dbus-run-session", "--", "xvfb-run", "-a", "-s", "-screen 0 1280x1024x24"]
 
 if os.getpid() != 1:  # there, all processes are ours
     sys.exit(subprocess.call([*ALONE, sys.executable, *sys.argv]))
@@ -28,6 +29,7 @@ def spent():
     return ticks / os.sysconf("SC_CLK_TCK"), int(pathlib.Path("/proc/loadavg").read_text().split()[-1])
 
 
+subprocess.run(["mount", "-t", "tmpfs", "tmpfs", "/tmp"], check=True)  # where others have their screens and cores
 with tempfile.TemporaryDirectory(prefix="quill-") as folder:
     root = pathlib.Path(folder)
     data = root / ".local/share/tessel.wyf.app"
@@ -35,7 +37,9 @@ with tempfile.TemporaryDirectory(prefix="quill-") as folder:
     (root / "settings.json").write_text(json.dumps({"ui_port": 0, "update_endpoints": [], "shared_tmux_socket": f"{folder}/shared"}))
     subprocess.run(["ip", "link", "set", "lo", "up"], check=True)
     subprocess.run([TESTS / "engine_scripts/stand_in_cli.sh", data, "claude"], check=True)
-    program = subprocess.Popen([sys.argv[1], "--settings", root / "settings.json"], env=environment,
+    has_window = pathlib.Path(sys.argv[1]).name == "quill"
+    command = [*WINDOW, sys.argv[1]] if has_window else [sys.argv[1], "--settings", root / "settings.json"]
+    program = subprocess.Popen(command, env=environment,
                                stdin=subprocess.PIPE, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
     log = root / ".local/state/Tessel/Logs/host.log"
     while not log.exists() or "agent-online" not in log.read_text():
@@ -45,4 +49,4 @@ with tempfile.TemporaryDirectory(prefix="quill-") as folder:
     before = spent()
     time.sleep(seconds)
     time_spent, processes = (after - start for after, start in zip(spent(), before))
-    print(f"at rest: {time_spent / seconds * 100:.2f} % of a core, {processes / seconds * 60:.0f} processes and threads a minute")
+    print(f"at rest{', with a window' * has_window}: {time_spent / seconds * 100:.2f} % of a core, {processes / seconds * 60:.0f} processes and threads a minute")

@@ -44,7 +44,15 @@ void compare(const char* what, const char* unit, std::vector<double> quill, std:
 void show_bare_window(const char* url) {
     gtk_init(nullptr, nullptr);
     GtkWidget* window = gtk_window_new(GTK_WINDOW_TOPLEVEL);
-    GtkWidget* page = webkit_web_view_new();
+    // Else the page would stop at its first line, and draw less.
+    constexpr const char* silent_program =
+        "const never = () => new Promise(() => {});"
+        "window.wyf = { invoke: never, listen: never, Channel: class {} };";
+    WebKitUserContentManager* scripts = webkit_user_content_manager_new();
+    webkit_user_content_manager_add_script(
+        scripts, webkit_user_script_new(silent_program, WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+                                        WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr));
+    GtkWidget* page = webkit_web_view_new_with_user_content_manager(scripts);
     gtk_window_set_default_size(GTK_WINDOW(window), 1240, 894);  // as quill's on this screen
     gtk_container_add(GTK_CONTAINER(window), page);
     webkit_web_view_load_uri(WEBKIT_WEB_VIEW(page), url);

@@ -126,8 +126,8 @@ def registered_agents(workspace):
 
 
 def registered_at(workspace):
-    file = workspace / "state/agent-instances.json"
-    return file.stat().st_mtime_ns if file.exists() else 0
+    with suppress(OSError):
+        return (workspace / "state/agent-instances.json").stat().st_mtime_ns
 
 
 def workers_of_others():
@@ -169,7 +169,7 @@ def main():
         while True:
             known = registered_at(workspace)
             registered = registered_agents(workspace)
-            beats = 1 if registered else 10  # until the next look, if nothing is registered meanwhile
+            beats = 1 if registered or workers else 10  # until the next look, if nothing is registered meanwhile
             if registered is not None:
                 wanted = {name: entry for name, entry in registered.items() if entry.get("desired", "running") == "running"}
                 stopped = [Worker(workspace, entry) for name, entry in registered.items() if name not in wanted]
