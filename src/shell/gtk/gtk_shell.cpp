@@ -13,6 +13,7 @@
 
 #include "common/print.hpp"
 #include "common/text.hpp"
+#include "platform/computer.hpp"
 #include "shell/gtk/bridge.hpp"
 #include "shell/gtk/dialogs.hpp"
 #include "shell/gtk/downloads.hpp"
@@ -278,7 +279,10 @@ Owned<WebKitWebView> GtkShell::new_page() const {
     Owned<WebKitWebView> page(WEBKIT_WEB_VIEW(
         g_object_ref_sink(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context_.get(), "user-content-manager",
                                        scripts.get(), "website-policies", policies.get(), nullptr))));
-    enable_feature(webkit_web_view_get_settings(page.get()), "NavigationAPI");  // bridge.js needs it
+    WebKitSettings* settings = webkit_web_view_get_settings(page.get());
+    enable_feature(settings, "NavigationAPI");  // bridge.js needs it
+    if (!platform::has_graphics_card())         // the processor draws a page sooner than it plays a card
+        webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     return page;
 }
 
