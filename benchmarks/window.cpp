@@ -223,9 +223,18 @@ void answer_null(WebKitURISchemeRequest* request, gpointer) {
     g_object_unref(body);
 }
 
+WebKitWebView* find_page(GtkWidget* widget) {
+    if (WEBKIT_IS_WEB_VIEW(widget)) return WEBKIT_WEB_VIEW(widget);
+    WebKitWebView* page = nullptr;
+    GList* parts = GTK_IS_CONTAINER(widget) ? gtk_container_get_children(GTK_CONTAINER(widget)) : nullptr;
+    for (GList* part = parts; part && !page; part = part->next) page = find_page(GTK_WIDGET(part->data));
+    g_list_free(parts);
+    return page;
+}
+
 void add_bare_scheme() {
     GList* windows = gtk_window_list_toplevels();
-    WebKitWebView* page = WEBKIT_WEB_VIEW(gtk_bin_get_child(GTK_BIN(windows->data)));
+    WebKitWebView* page = find_page(GTK_WIDGET(windows->data));
     g_list_free(windows);
     WebKitWebContext* context = webkit_web_view_get_context(page);
     WebKitSecurityManager* security = webkit_web_context_get_security_manager(context);
