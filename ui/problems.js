@@ -11,6 +11,8 @@ const noServerName = "That is no chat server's name. One looks like chat.example
 const noPasswords = "This computer's store of passwords";
 
 const sentences = [
+  [/^vision control unreachable(?!.*another user)/, noAnswer],
+
   // The network, wherever it comes up
   [/could not resolve host|couldn't resolve host|ENOTFOUND|EAI_AGAIN|network is unreachable/i, offline],
   [
@@ -33,7 +35,6 @@ const sentences = [
     /another user of this computer has port/,
     "Tessel runs for another user of this computer, in your agent's place. Ask them to quit it, then try again.",
   ],
-  [/^vision control unreachable/, noAnswer],
   [/^token saved|^gateway restart/, "Your agent could not join, and stays where it was. Try again with “Switch”."],
   [/^lane .* kept, but/, "It is saved. Your agent connects with its next start."],
 
