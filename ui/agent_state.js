@@ -72,7 +72,7 @@ function describeRunning(status, { usesKey }) {
   const isSignedOut = status.claude_authed === false && status.core_kind === "bundled" && usesKey === false;
   const signIn = isSignedOut && `${name} is signed out, so your agent can't answer.`;
   return {
-    title: status.core_idle ? "Your agent is waiting for you" : "Your agent is running",
+    title: isSignedOut ? "Your agent needs you to sign in" : status.core_idle ? "Your agent is waiting for you" : "Your agent is running",
     advice: refusal ? `It was not restarted. ${refusal.title}. ${refusal.advice}` : signIn || status.core_step,
     detail: refusal?.detail,
     action: isSignedOut ? "sign in" : undefined,

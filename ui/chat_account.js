@@ -11,7 +11,7 @@ export async function askServer(path, body, { base, token } = account) {
   const options = { headers: token ? { Authorization: `Bearer ${token}` } : {} };
   if (body) Object.assign(options, { method: "POST", body: JSON.stringify(body) });
   const response = await fetch(`${base}/_matrix/client/v3/${path}`, options).catch(() => {
-    throw `${new URL(base).host} does not answer as a chat server. Look at its name again.`;
+    throw `${new URL(base).host} can't be reached. Look at its name again, and whether this computer is online.`;
   });
   const answer = await response.json().catch(() => ({}));
   if (!response.ok) throw answer.error ?? `The chat server refused (${response.status}).`;

@@ -209,6 +209,10 @@ function watchAgent() {
   for (const event of ["core-changed", "core-no-agent", "core-recover-exhausted", "core-recovered"])
     wyf.listen(event, hearOfChange);
   wyf.listen("claude-install-exit", hearOfChange);
+  wyf.listen("core-stopped", () => {
+    lastRunning = -Infinity; // nothing brings it back
+    hearOfChange();
+  });
   followAgent();
 }
 

@@ -10,7 +10,7 @@ export function showRecordingBar() {
   document.body.replaceChildren(bar);
   const showTime = () => {
     const seconds = Math.floor((Date.now() - begin) / 1000);
-    time.textContent = `Your agent sees this ${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
+    time.textContent = `Agent sees this ${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
   };
   stop.textContent = "Stop";
   stop.addEventListener("click", () => wyf.emit("recording-bar-stop")); // the main window's page does it

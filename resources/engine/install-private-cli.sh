@@ -75,7 +75,7 @@ show_size() { # for whoever watches; npm does not tell how much has come
     done 2>/dev/null 8<&-
 }
 [[ ! -t 1 ]] || show_size &
-"$node/bin/node" "$node/lib/node_modules/npm/bin/npm-cli.js" pack --silent \
+"$node/bin/node" "$node/lib/node_modules/npm/bin/npm-cli.js" pack --silent --fetch-retry-mintimeout 1000 --fetch-retry-maxtimeout 5000 \
     --cache "$download/cache" --pack-destination "$download" "$package" >/dev/null
 outcome=$?
 kill $! 2>/dev/null

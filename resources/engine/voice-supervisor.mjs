@@ -40,7 +40,7 @@ export class VoiceSupervisor {
         this.startedFor = new Set(); // requests
         this.nextStart = 0;
         this.nextCleaning = 0;
-        this.folders = [this.control, join(workspace, "state/auth"), workspace]; // in which something may change for us
+        this.folders = [this.control, join(workspace, "state/auth")]; // in which something may change for us
         for (const folder of this.folders) mkdirSync(folder, { recursive: true });
     }
 

@@ -66,7 +66,7 @@ void ConsoleStatusHub::take_snapshot(std::stop_token stop) {
 }
 
 void ConsoleStatusHub::tell_change() {
-    if (!events_.is_heard(changed_event)) return;
+    if (!events_.is_heard(changed_event)) return told_.clear();
     std::unique_lock lock(mutex_);
     if (!latest_) return;
     ConsoleStatus status = latest_->status;

@@ -196,7 +196,10 @@ void Menus::add_core_rows(Rows& rows) const {
              }));
     rows.add("core-force-restart", "  Force Restart Core (all sessions)",
              once_set_up(control("restart-all", "Force Restart Core")));
-    rows.add("core-stop", "  Stop Core", control("stop", "Stop Core"));
+    rows.add("core-stop", "  Stop Core", [this, end = control("stop", "Stop Core")](std::stop_token stop) {
+        end(std::move(stop));
+        engine_.events.emit("core-stopped", {});  // else the pages would wait for it to come back
+    });
     rows.add("app-restart", "  Restart " + product, actions_.restart);
 }
 
@@ -250,9 +253,9 @@ Rows Menus::window_rows() const {
                     .buttons = {"OK"}},
                    std::move(stop));
     });
-    if (actions_.open_repair) help.add("help-recovery", "Repair Kestrel…", [this] { (void)actions_.open_repair(); });
     help.add("app-check-updates", "Check for Updates…",
              [this](std::stop_token stop) { updates_.check_for(Updates::Menu::help, std::move(stop)); });
+    if (actions_.open_repair) help.add("help-recovery", "Repair Kestrel…", [this] { (void)actions_.open_repair(); });
 
     Rows bar;
     bar.open("File", std::move(file));

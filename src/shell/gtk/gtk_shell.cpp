@@ -592,7 +592,7 @@ common::Result<std::unique_ptr<Shell>> make_gtk_shell(GtkShellOptions options, p
         return common::fail("quill needs a display: neither WAYLAND_DISPLAY nor DISPLAY leads to one");
     g_log_set_default_handler(explain_fatal_error, nullptr);
     // WebKit blinks also where nobody sees it, as in the field behind a terminal, and then draws all day long.
-    g_object_set(gtk_settings_get_default(), "gtk-cursor-blink-time", G_MAXINT, nullptr);
+    g_object_set(gtk_settings_get_default(), "gtk-cursor-blink-time", G_MAXINT / 3, nullptr);
     setlocale(LC_NUMERIC, "C");  // GTK sets the user's, which would write decimal commas into our files
     gdk_set_program_class(options.name.c_str());
     set_icon(options.icons);

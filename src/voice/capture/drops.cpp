@@ -21,6 +21,13 @@ common::Result<std::filesystem::path> save_picture(const engine::Engine& engine,
     return write_capture(engine, kind, unix_ms, "png", png);
 }
 
+// Only of what is lost: what has arrived shows in the conversation.
+void tell_if_lost(engine::Engine& engine, bool has_arrived) {
+    if (has_arrived) return;
+    const auto told = engine.host.desktop.notify("Tessel", "Your agent did not get this. Try again.");
+    if (!told) common::print_error("hotkeys: notification failed: " + told.error().text);
+}
+
 }  // namespace
 
 void Drops::drop_context() {
@@ -49,7 +56,7 @@ void Drops::drop_context_capture(std::stop_token stop) {
         log_context("ax-read captured no selection — falling back to region capture");
         return capture_region(std::move(stop));
     }
-    write_agent_task(engine_, "context-drop", selected);
+    tell_if_lost(engine_, write_agent_task(engine_, "context-drop", selected));
 }
 
 void Drops::capture_region(std::stop_token stop) {
@@ -61,8 +68,8 @@ void Drops::capture_region(std::stop_token stop) {
     if (!picture) return log_context("region capture failed: " + picture.error().text);
     if (!*picture) return log_context("region capture cancelled");
     const auto file = save_picture(engine_, "region", begin, **picture);
-    if (!file) return log_context("region capture failed: " + file.error().text);
-    write_file_task(engine_, "context-drop", *file);
+    if (!file) log_context("region capture failed: " + file.error().text);
+    tell_if_lost(engine_, file && write_file_task(engine_, "context-drop", *file));
 }
 
 void Drops::take_drop_screenshot() {
@@ -70,8 +77,8 @@ void Drops::take_drop_screenshot() {
     const auto picture = platform::take_picture_of_monitor(engine_.host.environment);
     if (!picture) return log_screenshot("screencapture failed: " + picture.error().text);
     const auto file = save_picture(engine_, "shot", begin, *picture);
-    if (!file) return log_screenshot("no file written: " + file.error().text);
-    write_file_task(engine_, "screenshot", *file);
+    if (!file) log_screenshot("no file written: " + file.error().text);
+    tell_if_lost(engine_, file && write_file_task(engine_, "screenshot", *file));
 }
 
 }  // namespace voice

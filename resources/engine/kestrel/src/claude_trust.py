@@ -1,5 +1,6 @@
 """claude_trust SETTINGS FOLDER: marks the engine's own folder as trusted for Claude Code, which would ask the user about
-it otherwise, with "No, exit" marked. Part of launch-kestrel.sh. Where it fails, the question is asked.
+it otherwise, with "No, exit" marked. Nor does it ask for colours and a sign-in at its first start: the program's page does
+that. Part of launch-kestrel.sh. Where it fails, the questions are asked.
 """
 
 import json
@@ -37,8 +38,9 @@ def main(settings, folder):
     with lock_as_claude(path):
         known = read_json(path) or {}
         project = known.setdefault("projects", {}).setdefault(str(Path(folder).resolve()), {})
-        if project.get("hasTrustDialogAccepted") is not True:
+        if project.get("hasTrustDialogAccepted") is not True or "hasCompletedOnboarding" not in known:
             project["hasTrustDialogAccepted"] = True
+            known.setdefault("hasCompletedOnboarding", True)
             replace_file(path, json.dumps(known, indent=2))
 
 

@@ -31,7 +31,7 @@ def hear_of_files(folder):
     try:
         events = fcntl.DN_CREATE | fcntl.DN_RENAME | fcntl.DN_MULTISHOT
         fcntl.fcntl(os.open(folder, os.O_RDONLY), fcntl.F_NOTIFY, events)
-        return 60
+        return 5  # the folder may be another by then
     except OSError:
         return 1
 
