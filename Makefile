@@ -54,6 +54,7 @@ bench:
 	@echo "== update"; benchmarks/update.py build/quill-headless
 	@echo "== cloud_calls"; benchmarks/cloud_calls.py build/quill-headless
 	@echo "== publish_skill"; benchmarks/publish_skill.py build/quill-headless
+	@echo "== drop"; benchmarks/drop.py build/quill
 	@echo "== at_rest"; for name in quill-headless quill; do benchmarks/at_rest.py build/$$name; done
 
 test-real-cli:
