@@ -4,6 +4,7 @@
 #include "app/operations/operations.hpp"
 #include "app/resources.hpp"
 #include "app/system_commands.hpp"
+#include "cloud/activation_hold.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "health/feedback_preferences.hpp"
@@ -220,7 +221,12 @@ void Program::fill_table() {
     table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });
     table_.add(
         "set_agent_activation_pref", {"activated"},
-        [this](bool activated) { return state::write_agent_activation(host_.folders, activated); }, "activation");
+        [this](bool activated) -> common::Result<> {
+            CHECK(state::write_agent_activation(host_.folders, activated));
+            cloud::ActivationHold(host_).settle_hold_on_owner_choice(activated);
+            return {};
+        },
+        "activation");
     table_.add("login_path_edits", {}, [this] { return state::query_login_path_profiles(host_.environment); });
     table_.add("native_crash_opt_out", {"optOut"}, &crash_reports_, &logging::CrashReports::set_opt_out,
                "crash reports");

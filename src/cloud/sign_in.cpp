@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cloud/activation_hold.hpp"
 #include "cloud/landing_page.hpp"
 #include "cloud/recovery_diagnostic.hpp"
 #include "common/digest.hpp"
@@ -12,8 +13,6 @@
 #include "net/json_api.hpp"
 #include "net/landing.hpp"
 #include "net/open_browser.hpp"
-#include "platform/files.hpp"
-#include "state/agent_activation.hpp"
 
 namespace cloud {
 namespace {
@@ -229,22 +228,7 @@ Result<std::string> SignIn::cloud_login_complete(const CloudSessionGrant& grant,
 
 // Whoever has deleted his account may have had the agent switched off until somebody else signs in.
 void SignIn::resume_after_account_deletion(const std::string& user_id) {
-    const std::filesystem::path file = engine_.layout.data_dir() / "agent-activation.until-sign-in";
-    const auto text = platform::read_file(file);
-    if (!text) return;
-    const Json hold = common::parse_json(*text).value_or({});
-    const std::string deleted = hold["cloud_user_id"].text_or("");
-    const bool reactivate = hold["reactivate"].as_bool().value_or(false);
-    const auto log = [](const std::string& outcome) {
-        common::print_error("account-deletion: sign-in after deletion: " + outcome);
-    };
-    if (deleted.empty() || common::trim(user_id).empty()) return log("uncomparable");
-    if (deleted == user_id) return log("same-account");
-    if (reactivate && !state::write_agent_activation(engine_.host.folders, true)) return log("failed");
-    std::error_code ignored;
-    std::filesystem::remove(file, ignored);
-    log("resumed");
-    if (!reactivate) return;
+    if (!ActivationHold(engine_.host).lift_hold_on_sign_in(user_id)) return;
     agent_.retry_engine_start("signed in after account deletion");
     engine_.tasks.run("pool-resume",
                       [this](std::stop_token stop) { (void)engine::resume_workers(engine_, std::move(stop)); });

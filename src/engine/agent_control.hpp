@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -42,6 +43,9 @@ public:
     virtual GatewayRestartOutcome restart_gateway(std::stop_token stop) = 0;
     // After something that it lacked has come. Returns at once.
     virtual std::string retry_engine_start(const std::optional<std::string>& reason) = 0;
+    // Ends the engine, which takes a few seconds. Until the last copy of the answer goes, nothing starts it again, and
+    // who waits to do so fails.
+    [[nodiscard]] virtual std::shared_ptr<void> stop_engine() = 0;
 
     // Without a session, nobody is signed in. With `expected_generation`, only when no other message came since that
     // was read. The log says how it went, behind the label.

@@ -21,6 +21,7 @@
 #include "engine/layout.hpp"
 #include "engine/screens.hpp"
 #include "engine/scripts.hpp"
+#include "engine/start_gate.hpp"
 #include "engine/vault.hpp"
 #include "engine/workspace.hpp"
 #include "logging/boot_record.hpp"
@@ -49,6 +50,7 @@ struct Engine {
 
     // What it gives.
     common::Listeners<> core_changed{};  // the core, its model, its sign-in or its gateway
+    StartGate start_gate{};
     platform::NetworkEnvironment network{host};
     state::RuntimePreferences preferences{host.folders};
     state::Lanes lanes{host.folders, addresses};

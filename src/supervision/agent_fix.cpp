@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cloud/activation_hold.hpp"
 #include "common/print.hpp"
 #include "engine/console_status_hub.hpp"
 #include "engine/engine.hpp"
@@ -63,6 +64,7 @@ AgentFixResult AgentFix::restart_core(std::stop_token stop) {
 }
 
 AgentFixResult AgentFix::retry_start(std::stop_token stop) {
+    cloud::ActivationHold(engine_.host).note_explicit_engine_start();
     const uint64_t generation = engine_.core_state.generation();
     supervision_.retry_engine_start(caller);
     const engine::StartEngineOutcome outcome =

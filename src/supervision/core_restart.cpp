@@ -38,6 +38,7 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
     const auto script = engine_.layout.control_script();
     if (!script) return fail("engine control script not bundled (chat-only build)", common::ErrorKind::not_found);
 
+    const engine::StartGate::Pass pass = engine_.start_gate.pass();
     RestartTimeline timeline(engine_.host.clock);
     // Whose account the core uses has nothing to do with the voice agent.
     if (sync_voice_key && wish.reason != "account-switch")
@@ -48,6 +49,7 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
     TRY(LaunchLock::Guard guard, lock_.acquire_launch_lock_or_refuse(stop));
     if (const auto waited = timeline.mark("launch-lock"); waited > 50ms)
         print_error(fmt::format("core-restart: waited {}ms for an in-flight launcher run to finish", waited.count()));
+    CHECK(engine_.start_gate.check(pass));
     if (wish.is_still_needed && !wish.is_still_needed()) return "no longer needed";
 
     // Without the failure's kind, which would be taken for one of the restart's.
@@ -112,7 +114,9 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
 void CoreRestart::run_ctl_script(const std::string& action, const std::string& label, std::stop_token stop) {
     const auto script = engine_.layout.control_script();
     if (!script) return print_error("tray-ops: " + label + ": control script not bundled");
+    const engine::StartGate::Pass pass = engine_.start_gate.pass();
     auto guard = lock_.acquire_launch_lock_or_refuse(stop);
+    if (!engine_.start_gate.check(pass)) return;  // whoever has shut it tells the user more
     if (!guard) {
         (void)engine_.host.desktop.notify(label, guard.error().text);
         return;

@@ -68,7 +68,8 @@ void EngineLaunch::end_supervision() {
 
 void EngineLaunch::launch(Cause cause, std::stop_token program_ends) {
     has_begun_ = true;
-    const common::Newest::Run run = newest_.begin(program_ends);
+    const common::Newest::Run run = newest_.begin(program_ends);  // which a stop from now on ends
+    if (!engine_.start_gate.check(engine_.start_gate.pass())) return log("the agent is being stopped — not launched");
     auto turn = turn_.lock(run.token());
     if (!turn || !prepare_engine(cause, run.token())) return;
 

@@ -47,13 +47,18 @@ ScriptRun ScriptRunner::run(const platform::Command& command, common::Duration l
     if (stop.stop_requested()) return {.end = ScriptRun::End::stopped};
     const auto lines = std::make_shared<Lines>(std::move(on_line));
     const common::TimeLimit time_limit(engine_.host.clock, limit, std::move(stop));
-    auto started = engine_.host.children.start(
-        command, [lines](platform::Stream stream, std::string_view text) { lines->receive(stream, text); });
+    const engine::StartGate::Pass pass = engine_.start_gate.pass();
+    auto started = engine_.start_gate.start([&] {
+        return engine_.host.children.start(
+            command, [lines](platform::Stream stream, std::string_view text) { lines->receive(stream, text); });
+    });
+    if (!started && started.error().kind == common::ErrorKind::stopped) return {.end = ScriptRun::End::stopped};
     if (!started) return {.end = ScriptRun::End::not_started, .error = started.error().text};
 
     const std::shared_ptr<platform::Child> child = *std::move(started);
     const auto exit = child->wait(time_limit.token());
     lines->finish();
+    if (exit && !exit->code && !engine_.start_gate.check(pass)) return {.end = ScriptRun::End::stopped};
     if (exit) return {.exit_code = exit->code};
 
     if (guard) {

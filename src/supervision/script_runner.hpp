@@ -17,7 +17,7 @@ struct Engine;
 namespace supervision {
 
 struct ScriptRun {
-    enum class End { exited, not_started, out_of_time, stopped };
+    enum class End { exited, not_started, out_of_time, stopped };  // the last one also with the engine
     End end = End::exited;
     std::optional<int> exit_code = {};  // none after a signal
     std::string error = {};             // why it was not started

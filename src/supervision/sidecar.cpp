@@ -108,17 +108,18 @@ platform::Command Sidecar::command(const std::filesystem::path& script, CoreLaun
 }
 
 common::Result<> Sidecar::spawn_sidecar_supervisor(CoreLaunch core_launch, When when) {
+    CHECK(engine_.start_gate.check(engine_.start_gate.pass()));
     const auto script = engine_.layout.resolve_engine_resource("engine/sidecar-supervisor.mjs");
     if (!script)
         return common::fail("engine/sidecar-supervisor.mjs not found (bundled or writable copy)",
                             common::ErrorKind::not_found);
 
-    const auto start = [&host = engine_.host, &tasks = engine_.tasks, listener = listener_,
+    const auto start = [&host = engine_.host, &tasks = engine_.tasks, &gate = engine_.start_gate, listener = listener_,
                         command = command(*script, core_launch), when](std::stop_token stop) {
         if (stop.stop_requested() || (when == When::unless_reachable && listener->is_reachable())) return;
         std::error_code ignored;
         std::filesystem::create_directories(command.output_file.parent_path(), ignored);
-        auto started = host.children.start(command, {}, true);
+        auto started = gate.start([&] { return host.children.start(command, {}, true); });
         if (!started) return log("spawn failed: " + started.error().text);
 
         const std::shared_ptr<Child> child = *std::move(started);

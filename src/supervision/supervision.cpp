@@ -1,5 +1,6 @@
 #include "supervision/supervision.hpp"
 
+#include "cloud/activation_hold.hpp"
 #include "common/print.hpp"
 #include "engine/engine.hpp"
 
@@ -33,6 +34,12 @@ std::string Supervision::retry_engine_start(const std::optional<std::string>& re
     return launch.retry_engine_start(reason);
 }
 
+std::shared_ptr<void> Supervision::stop_engine() {
+    std::shared_ptr<void> shut = engine.start_gate.shut();
+    stop.stop_engine();
+    return shut;
+}
+
 void Supervision::push_cloud_session(const std::string& label, const std::optional<engine::CloudSessionInfo>& session,
                                      std::optional<uint64_t> expected_generation) {
     common::print_error(cloud_session_outcome_text(label, sidecar.cloud_session_message(session, expected_generation)));
@@ -44,6 +51,7 @@ void Supervision::add_commands(commands::Table& table) {
     table.add("retry_engine_start", {"reason"}, &launch, &EngineLaunch::retry_engine_start);
     table.add("start_engine_and_wait", {"reason"},
               [this](const std::optional<std::string>& reason, std::stop_token stop) {
+                  cloud::ActivationHold(engine.host).note_explicit_engine_start();
                   const uint64_t seen = engine.core_state.generation();
                   launch.retry_engine_start(reason);
                   return engine.core_state.wait_core_start_outcome(seen, engine.preferences.core_runtime(), stop);

@@ -31,6 +31,7 @@ struct Supervision : engine::AgentControl {
     common::Result<std::string> restart_core(const engine::CoreRestartWish& wish, std::stop_token stop) override;
     engine::GatewayRestartOutcome restart_gateway(std::stop_token stop) override;
     std::string retry_engine_start(const std::optional<std::string>& reason) override;
+    std::shared_ptr<void> stop_engine() override;
     void push_cloud_session(const std::string& label, const std::optional<engine::CloudSessionInfo>& session,
                             std::optional<uint64_t> expected_generation = {}) override;
     uint64_t sidecar_relay_generation() const override { return sidecar.sidecar_relay_generation(); }

@@ -21,6 +21,10 @@ public:
         restarts.push_back("engine: " + reason.value_or(""));
         return "";
     }
+    std::shared_ptr<void> stop_engine() override {
+        restarts.push_back("stop");
+        return {this, [](RecordingControl* control) { control->restarts.push_back("may start"); }};
+    }
     void push_cloud_session(const std::string& label, const std::optional<engine::CloudSessionInfo>& session,
                             std::optional<uint64_t> expected_generation) override {
         std::scoped_lock lock(mutex_);

@@ -151,6 +151,28 @@ TEST_F(RestartTest, RunsOneAfterTheOther) {
     EXPECT_EQ(read(folder / "runs"), "start\nend\nstart\nend\n");
 }
 
+TEST_F(RestartTest, StartsNothingWhileTheEngineIsToStayStopped) {
+    write_control_script(run_on);
+    auto first = start_restart();
+    ASSERT_TRUE(has_run("restart-core\n"));
+    auto waiting = start_restart();
+    auto gateway = std::async(std::launch::async, [this] { return call("gateway_restart"); });
+    ASSERT_TRUE(becomes_true([&] { return read(folder / "runs").contains("restart-gateway"); }));
+
+    std::shared_ptr<void> stopped = supervision.stop_engine();
+    EXPECT_EQ(first.get(), "failed: the restart was broken off");
+    EXPECT_EQ(waiting.get(), "failed: the agent was stopped");
+    EXPECT_EQ(gateway.get(), "failed: gateway restart was broken off");
+    std::filesystem::remove(folder / "runs");
+    EXPECT_EQ(restart(), "failed: the agent was stopped");
+    EXPECT_EQ(call("sidecar_supervisor_start", {{"allowCoreLaunch", true}}), "failed: the agent was stopped");
+    EXPECT_FALSE(std::filesystem::exists(folder / "runs"));
+
+    stopped.reset();
+    write_control_script("echo restarted");
+    EXPECT_EQ(restart(), "restarted");
+}
+
 TEST_F(RestartTest, IsRefusedWhileAnotherProgramHoldsTheLock) {
     write_control_script("echo \"$1\" >> runs");
     ASSERT_TRUE(supervision.launch_lock.acquire_launch_lock(0s, {}));  // makes the file
