@@ -55,6 +55,8 @@ const problems = {
   "usage: request failed": offline,
   "credential file unreadable": unreadable,
   "credential parse": unreadable,
+  "This agent uses a Gemini API key, so its usage isn't shown here.":
+    "It works with an API key. Its provider tells what that has used.",
 };
 
 const describe = (date) => describeTime(Date.parse(date) / 1000);
@@ -106,13 +108,19 @@ const showProvider = (told, fetched, facts) =>
     told.status === "not_logged_in" ? showSignedOut(told.provider, facts) : note(describeAge(told, fetched)),
   );
 
+// Whether Antigravity CLI is signed in, nobody can see here.
+const describeSignedOut = ({ provider }) =>
+  provider === "antigravity"
+    ? "Tessel can't see what Antigravity CLI has used."
+    : "Signed out. Set it up again under “Other agents”.";
+
 const showOther = (told) =>
   group(
     told.id,
     told.windows.map(showWindow),
     note(
       told.status === "not_logged_in"
-        ? "Signed out. Set it up again under “Other agents”."
+        ? describeSignedOut(told)
         : describeAge(told, new Date(others.time).toISOString()),
     ),
   );
