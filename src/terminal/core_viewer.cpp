@@ -34,6 +34,15 @@ common::Result<> open_core_terminal_window(engine::Engine& engine, const std::op
     return {};
 }
 
+common::Result<std::unique_ptr<shell::PageTerminal>> start_terminal(engine::Engine& engine, platform::Command command,
+                                                                    platform::TerminalSize size,
+                                                                    shell::ChannelHandle on_output) {
+    auto terminal =
+        shell::PageTerminal::start(engine.host, std::move(command), size, platform::Typing::keys, std::move(on_output));
+    if (!terminal) log("attach spawn FAILED: " + terminal.error().text);
+    return terminal;
+}
+
 // That of the core, of a worker, or an agent on this computer.
 common::Result<std::string> viewed_session(const CoreViewer::Session& session) {
     if (session && runtimes::local_agent_target(*session)) return *session;
@@ -100,10 +109,7 @@ common::Result<std::unique_ptr<shell::PageTerminal>> CoreViewer::start_client(co
     if (agent) preparation.insert(preparation.end(), {";", "select-pane", "-t", engine::pane_argument(*agent)});
     engine_.core.ask_tmux(socket, std::move(preparation));
 
-    auto terminal =
-        shell::PageTerminal::start(engine_.host, *command, size, platform::Typing::keys, std::move(on_output));
-    if (!terminal) log("attach spawn FAILED: " + terminal.error().text);
-    return terminal;
+    return start_terminal(engine_, *std::move(command), size, std::move(on_output));
 }
 
 common::Result<std::unique_ptr<shell::PageTerminal>> CoreViewer::show_agent(const state::Seat& agent,
@@ -111,8 +117,7 @@ common::Result<std::unique_ptr<shell::PageTerminal>> CoreViewer::show_agent(cons
                                                                             shell::ChannelHandle on_output) {
     TRY(platform::Command command, runtimes::local_agent_terminal_command(engine_, agent, engine_.tasks.token()));
     log("attach → a local agent's view (the connector's own command)");
-    return shell::PageTerminal::start(engine_.host, std::move(command), size, platform::Typing::keys,
-                                      std::move(on_output));
+    return start_terminal(engine_, std::move(command), size, std::move(on_output));
 }
 
 void CoreViewer::run(const Viewer& viewer, std::stop_token program_ends) {
