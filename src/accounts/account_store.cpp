@@ -167,6 +167,7 @@ std::optional<std::string> claude_folder_account(const Path& folder) {
 }
 
 common::Failure not_kept(const common::Error& error) {
+    common::print_error("agent-account: could not keep the account in use before a change: " + for_log(error));
     return fail("The account in use could not be kept, so nothing was changed (" + error.text + ").", error.kind);
 }
 
