@@ -182,6 +182,21 @@ TEST_F(SignInTest, OffersACodeToWhoeverHasNoBrowser) {
               "\ncore-login-done false");
 }
 
+TEST_F(SignInTest, OpensAntigravitysPageForTheChosenAccount) {
+    const std::string agent = R"("buntingAgent":"@bob:example.org","buntingRuntime":"antigravity")";
+    EXPECT_EQ(start(agent), "!Antigravity CLI is not installed on this computer");
+    write_program(folder / "home/.local/bin/agy",
+                  "echo https://accounts.google.com/o/oauth2/auth?a; read -r answer; echo \"$*\"; exit 7");
+    EXPECT_EQ(start(agent + R"(,"signInAs":"ann@example.org")"), "null");
+    const std::string opened = "https://accounts.google.com/o/oauth2/auth?a=&login_hint=ann%40example.org";
+    EXPECT_TRUE(becomes_true([&] { return desktop.last_opened() == opened; })) << desktop.last_opened();
+    EXPECT_EQ(type("\r"), "null");
+    EXPECT_EQ(outcome(),
+              R"(bunting-login-exit {"ok":false,"code":7,"lines":["https://accounts.google.com/o/oauth2/auth?a",)"
+              R"("acp --login"]})"
+              "\nbunting-login-done false");
+}
+
 TEST_F(SignInTest, AsksClaudeCodeWhatItTakes) {
     const std::optional<std::string> ann = "ann@example.org";
     const struct {
