@@ -1,6 +1,5 @@
 #include "accounts/codex_auth.hpp"
 
-#include <algorithm>
 
 #include "common/base64.hpp"
 #include "common/json.hpp"
@@ -15,10 +14,7 @@ using common::Json;
 Json claims_of(std::string_view token) {
     const auto parts = common::split(token, '.');
     if (parts.size() < 2) return {};
-    std::string text(parts[1]);
-    std::ranges::replace(text, '-', '+');
-    std::ranges::replace(text, '_', '/');
-    return common::parse_json(common::base64_decode(text).value_or("")).value_or({});
+    return common::parse_json(common::base64_decode(parts[1]).value_or("")).value_or({});
 }
 
 std::optional<std::string> first_text(std::initializer_list<const Json*> values) {

@@ -168,6 +168,7 @@ std::string Program::page_origin() const {
 
 // The agent's tools follow its chat server, its coding assistant and whoever is signed in.
 void Program::connect_tools() {
+    capture_.clip.keys = [this] { return hotkeys_.keys_of("drop_video_clip"); };
     const auto sync = [this](std::stop_token stop) { return mcp_.agent.sync_agent_mcp_registration(std::move(stop)); };
     agent_.supervision.launch.register_agent_mcp = sync;
     connections_.writer.register_agent_mcp = [this, sync] {

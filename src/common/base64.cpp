@@ -2,6 +2,8 @@
 
 #include <sodium.h>
 
+#include <algorithm>
+
 #include "common/text.hpp"
 
 namespace common {
@@ -16,6 +18,8 @@ std::string base64_encode(std::string_view bytes) {
 
 std::optional<std::string> base64_decode(std::string_view text) {
     std::string digits = strip_ascii_blanks(text);
+    std::ranges::replace(digits, '-', '+');
+    std::ranges::replace(digits, '_', '/');
     digits.resize(digits.find_last_not_of('=') + 1);
     std::string bytes(digits.size(), '\0');
     size_t size = 0;

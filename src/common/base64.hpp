@@ -1,5 +1,5 @@
 #pragma once
-// Base64 of the standard alphabet. Any thread may call.
+// Base64 of the standard alphabet; that of the web is read, too. Any thread may call.
 
 #include <optional>
 #include <string>

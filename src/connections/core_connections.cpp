@@ -31,8 +31,9 @@ Result<common::Secret> read_connect_api_key(const path& workspace) {
 net::JsonApi local_api(engine::Engine& engine, common::Secret key) {
     const uint16_t port = engine.addresses.engine_api_port;
     const auto check_owner = [&engine, port]() -> Result<> {
-        if (!engine.port_owner(port)) return fail("nobody listens any more");
-        if (engine.is_own_port(port)) return {};
+        const auto owner = engine.port_owner(port);
+        if (!owner) return fail("nobody listens any more");
+        if (engine.is_ours(owner)) return {};
         return fail("another user of this computer has port " + std::to_string(port) +
                         ", at which your agent should answer; nothing was sent",
                     common::ErrorKind::permission_denied);

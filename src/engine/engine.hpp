@@ -69,10 +69,8 @@ struct Engine {
 
     // While the engine doesn't listen there, any user of this computer can. Root may: the engine can run in a
     // container.
-    bool is_own_port(uint16_t port) const {
-        const auto owner = port_owner(port);
-        return owner && (*owner == 0 || *owner == ::geteuid());
-    }
+    bool is_own_port(uint16_t port) const { return is_ours(port_owner(port)); }
+    static bool is_ours(std::optional<uint32_t> owner) { return owner && (*owner == 0 || *owner == ::geteuid()); }
 };
 
 }  // namespace engine

@@ -1,6 +1,5 @@
 #include "runtimes/usage_sign_ins.hpp"
 
-#include <algorithm>
 
 #include "common/base64.hpp"
 #include "common/text.hpp"
@@ -15,13 +14,6 @@ using common::Json;
 using common::Result;
 using common::Secret;
 using Path = std::filesystem::path;
-
-// The part of the web's alphabet that is its own is taken, too.
-std::string decode_base64(std::string text) {
-    std::ranges::replace(text, '-', '+');
-    std::ranges::replace(text, '_', '/');
-    return common::base64_decode(text).value_or("");
-}
 
 }  // namespace
 
@@ -63,7 +55,7 @@ Result<std::optional<GeminiToken>> read_antigravity_gemini_token(const Result<st
     if (!*entry) return std::nullopt;
     constexpr std::string_view encoded = "go-keyring-base64:";
     std::string text(common::trim((*entry)->reveal()));
-    if (text.starts_with(encoded)) text = decode_base64(text.substr(encoded.size()));
+    if (text.starts_with(encoded)) text = common::base64_decode(text.substr(encoded.size())).value_or("");
     const Json json = common::parse_json(text).value_or(nullptr);
     const std::string token = json["token"]["access_token"].text_or("");
     if (token.empty() || !common::is_utf8(text)) return fail("credential parse");

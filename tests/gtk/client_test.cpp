@@ -30,6 +30,20 @@ void copy_text(GtkWindow*) {
     gtk_clipboard_set_with_data(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), old, 1, give, nullptr, nullptr);
 }
 
+const std::filesystem::path client_folder = "/tmp/quill-client-" + std::to_string(getpid());
+
+std::atomic<bool> has_chosen = false;
+void choose_file(GtkWindow* window) {
+    if (!GTK_IS_FILE_CHOOSER(window) || has_chosen) return;
+    GtkFileChooser* const chooser = GTK_FILE_CHOOSER(window);
+    g_autofree char* chosen = gtk_file_chooser_get_filename(chooser);  // once it has read the folder
+    has_chosen = chosen != nullptr;
+    if (has_chosen)  // which the dialog doesn't outlive
+        g_idle_add_once([](gpointer dialog) { gtk_dialog_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT); }, window);
+    else
+        gtk_file_chooser_set_filename(chooser, (client_folder / "a%2Fb.txt").c_str());
+}
+
 class Client : public GtkShell {
 protected:
     Client() {
@@ -90,7 +104,7 @@ protected:
         use_pointer("mouseup 1");
     }
 
-    const std::filesystem::path folder_ = "/tmp/quill-client-" + std::to_string(getpid());
+    const std::filesystem::path folder_ = client_folder;
     const std::map<std::string, std::string> files_ = {
         {"letter.txt", "Dear all"}, {"zwei%20ä.png", "no picture"}, {"last.txt", ""}};
     Owned<GSubprocess> file_manager_;
@@ -108,6 +122,19 @@ TEST_F(Client, GetsTheFilesThatAreDroppedOnIt) {
     }
     use_pointer("mousemove_relative 2 2 sleep 0.5 mouseup 1");
     wait_for_words(line("last.txt"));
+}
+
+// WebKit takes "%2F" in a name for a slash.
+TEST_F(Client, GetsTheFileThatIsChosen) {
+    std::ofstream(folder_ / "a%2Fb.txt") << "of that name";
+    ASSERT_TRUE(the_shell->run_script("main", R"(
+        const input = Object.assign(document.createElement("input"), { type: "file" });
+        input.onchange = async () => wyf.invoke("words", await input.files[0].text());
+        document.body.append(input);
+        addEventListener("mousedown", () => input.click(), { once: true });)"));
+    use_pointer(move_to(in_client) + "click 1");
+    for (; !has_chosen; std::this_thread::sleep_for(std::chrono::milliseconds(50))) as_user(choose_file);
+    wait_for_words("of that name");
 }
 
 TEST_F(Client, GetsAPastedPictureAndPlainTextAsItIs) {

@@ -117,16 +117,15 @@ GtkWidget* build_file_chooser(const FileDialog& dialog) {
     return widget;
 }
 
-std::vector<std::string> chosen_files(GtkWidget* widget, int response) {
+}  // namespace
+
+std::vector<std::string> chosen_files(GtkFileChooser* chooser) {
     std::vector<std::string> paths;
-    if (response != GTK_RESPONSE_ACCEPT) return paths;
-    GSList* names = gtk_file_chooser_get_filenames(GTK_FILE_CHOOSER(widget));
+    GSList* names = gtk_file_chooser_get_filenames(chooser);
     for (GSList* name = names; name; name = name->next) paths.emplace_back(static_cast<char*>(name->data));
     g_slist_free_full(names, g_free);
     return paths;
 }
-
-}  // namespace
 
 std::optional<size_t> ask(GtkThread& thread, const Dialog& dialog, std::stop_token stop) {
     const auto response = show<int>(
@@ -137,7 +136,12 @@ std::optional<size_t> ask(GtkThread& thread, const Dialog& dialog, std::stop_tok
 
 std::vector<std::string> ask_for_files(GtkThread& thread, const FileDialog& dialog, std::stop_token stop) {
     return show<std::vector<std::string>>(
-               thread, [dialog] { return build_file_chooser(dialog); }, chosen_files, stop)
+               thread, [dialog] { return build_file_chooser(dialog); },
+               [](GtkWidget* widget, int response) {
+                   return response == GTK_RESPONSE_ACCEPT ? chosen_files(GTK_FILE_CHOOSER(widget))
+                                                          : std::vector<std::string>();
+               },
+               stop)
         .value_or(std::vector<std::string>());
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 // Questions to the user in windows of their own. They wait for the answer on the caller's thread, which is never GTK's.
 
+#include <gtk/gtk.h>
+
 #include "shell/gtk/gtk_thread.hpp"
 #include "shell/shell.hpp"
 
@@ -8,5 +10,7 @@ namespace shell::gtk {
 
 std::optional<size_t> ask(GtkThread& thread, const Dialog& dialog, std::stop_token stop);
 std::vector<std::string> ask_for_files(GtkThread& thread, const FileDialog& dialog, std::stop_token stop);
+
+std::vector<std::string> chosen_files(GtkFileChooser* chooser);  // for the GTK thread
 
 }  // namespace shell::gtk

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "common/text.hpp"
+#include "shell/gtk/dialogs.hpp"
 
 namespace shell::gtk {
 namespace {
@@ -26,6 +27,36 @@ std::vector<std::string> files_in(GtkSelectionData* data) {
 bool can_be_given(const std::string& file) {
     std::error_code error;
     return common::is_utf8(file) && std::filesystem::is_regular_file(file, error) && access(file.c_str(), R_OK) == 0;
+}
+
+void answer(WebKitFileChooserRequest* request, std::vector<std::string> names) {
+    // WebKit takes "%2F" in a name for a slash, and would read another file.
+    for (std::string& name : names) name = common::replace_all(name, "%", "%25");
+    std::vector<const char*> files;
+    for (const std::string& name : names) files.push_back(name.c_str());
+    files.push_back(nullptr);
+    webkit_file_chooser_request_select_files(request, files.data());
+}
+
+// WebKit would ask in the same way, but its answer doesn't come by here.
+void let_choose(WebKitWebView* page, WebKitFileChooserRequest* request) {
+    const gboolean several = webkit_file_chooser_request_get_select_multiple(request);
+    GtkFileChooserNative* dialog = gtk_file_chooser_native_new(several ? "Select Files" : "Select File",
+                                                               GTK_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(page))),
+                                                               GTK_FILE_CHOOSER_ACTION_OPEN, nullptr, nullptr);
+    gtk_file_chooser_set_select_multiple(GTK_FILE_CHOOSER(dialog), several);
+    if (GtkFileFilter* filter = webkit_file_chooser_request_get_mime_types_filter(request))
+        gtk_file_chooser_set_filter(GTK_FILE_CHOOSER(dialog), filter);
+    gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(dialog), TRUE);
+    const std::shared_ptr<WebKitFileChooserRequest> kept(WEBKIT_FILE_CHOOSER_REQUEST(g_object_ref(request)), Unref());
+    connect(dialog, "response", [kept](GtkFileChooserNative* dialog, int response) {
+        if (response == GTK_RESPONSE_ACCEPT)
+            answer(kept.get(), chosen_files(GTK_FILE_CHOOSER(dialog)));
+        else
+            webkit_file_chooser_request_cancel(kept.get());
+        g_object_unref(dialog);
+    });
+    gtk_native_dialog_show(GTK_NATIVE_DIALOG(dialog));
 }
 
 }  // namespace
@@ -49,14 +80,10 @@ void DroppedFiles::watch(WebKitWebView* page) {
     });
 
     connect(page, "run-file-chooser", [this](WebKitWebView* page, WebKitFileChooserRequest* request) -> gboolean {
-        if (taken_.page != page) return FALSE;
-        // WebKit takes "%2F" in a name for a slash, and would read another file.
-        for (std::string& file : taken_.files) file = common::replace_all(file, "%", "%25");
-        std::vector<const char*> files;
-        for (const std::string& file : taken_.files) files.push_back(file.c_str());
-        files.push_back(nullptr);
-        webkit_file_chooser_request_select_files(request, files.data());
-        taken_ = {};
+        if (taken_.page == page)
+            answer(request, std::exchange(taken_, {}).files);
+        else
+            let_choose(page, request);
         return TRUE;
     });
 

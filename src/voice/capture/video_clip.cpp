@@ -45,7 +45,7 @@ void VideoClip::record_video_clip() {
         log("screencapture failed to start: " + started.error().text);
         return show_clip_notification("The screen could not be recorded.");
     }
-    show_clip_notification("Recording screen. Press Alt+Shift+R again to stop.");
+    show_clip_notification("Recording screen. Press " + keys() + " again to stop.");
     engine_.tasks.run("video-clip-watch",
                       [this, recording = *started](std::stop_token stop) { watch(recording, std::move(stop)); });
 }
@@ -71,7 +71,7 @@ void VideoClip::watch(const Recording& recording, std::stop_token stop) {
     const bool is_empty = exit && !has_content(recording.clip);
     if (exit && !is_empty) {  // on a full disk, for example
         lock.unlock();
-        show_clip_notification("Recording ended early. Press Alt+Shift+R to send the clip to your agent.");
+        show_clip_notification("Recording ended early. Press " + keys() + " to send the clip to your agent.");
         common::Signal().wait(limit.token());
         if (stop.stop_requested()) return;
         lock.lock();

@@ -2,6 +2,7 @@
 // A key press films the screen until the next one, and the clip then goes to the agent. Any thread may call.
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -21,6 +22,8 @@ public:
     explicit VideoClip(engine::Engine& engine) : engine_(engine) {}
 
     void press();  // returns at once
+    // Which keys press it, for the person to read. To be set before the first press.
+    std::function<std::string()> keys = [] { return "Alt+Shift+R"; };
 
 private:
     struct Recording {
