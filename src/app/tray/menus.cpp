@@ -109,7 +109,9 @@ Rows Menus::tray_rows(const Seen& seen) const {
 void Menus::open_folder(const std::string& what, const std::optional<std::filesystem::path>& folder) const {
     if (!folder) return common::print_error("tray: open " + what + " failed: workspace unresolved");
     const std::string address = "file://" + common::percent_encode(folder->native(), " \"#%<>?[\\]^`{|}");
-    log_failure("open " + what, engine_.host.desktop.open_url(address));
+    const auto opened = engine_.host.desktop.open_url(address);
+    log_failure("open " + what, opened);
+    if (!opened) (void)engine_.host.desktop.notify("No program here shows folders", "It lies in " + folder->native());
 }
 
 void Menus::add_console_rows(Rows& rows) const {
