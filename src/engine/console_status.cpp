@@ -15,6 +15,7 @@
 #include "engine/supervisor_status.hpp"
 #include "platform/descriptor.hpp"
 #include "platform/files.hpp"
+#include "state/agent_owner.hpp"
 #include "state/managed_credentials.hpp"
 
 namespace engine {
@@ -164,6 +165,8 @@ ConsoleStatus ConsoleStatusBuilder::build_console_status(std::stop_token stop) {
     status.vision_control = vision_control_url(engine_);
     status.voice_service_up = is_service_up(status.voice_ws, engine_.addresses.voice_port);
     if (is_there(engine_.workspace.workspace_to_read() / "state/auth/cloud-auth.json")) status.voice_creds = "managed";
+    if (const auto settings = is_bundled ? engine_.workspace.engine_claude_config_dir() : std::nullopt)
+        status.engine_owner = state::read_wayfarer_owner(*settings).owner;
 
     if (!status.ported) add_gateway_state(status, std::move(stop));
     return status;

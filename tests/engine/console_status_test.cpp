@@ -66,8 +66,8 @@ TEST(ConsoleStatusRecordTest, KeepsItsOrderAndLeavesOutWhatIsUnknown) {
 class ConsoleStatusTest : public EngineTest {
 protected:
     ConsoleStatusTest() {
-        write_checkout(layout.checkout(),
-                       R"(test "$1" = workspace && echo )" + documents.native() + R"( || echo '{"call_tiers":["a"]}')");
+        write_checkout(layout.checkout(), "case $1 in workspace) echo " + documents.native() + ";; claude-*) echo " +
+                                              settings.native() + R"(;; *) echo '{"call_tiers":["a"]}';; esac)");
     }
     ConsoleStatus build() { return builder.build_console_status({}); }
     void write_state(const std::string& name, const std::string& content) {
@@ -75,12 +75,13 @@ protected:
     }
     std::string read_rows() { return read(documents / "state/onboarding-status.json"); }
 
-    const Path documents = folder / "workspace";
+    const Path documents = folder / "workspace", settings = folder / "settings";
     ConsoleStatusBuilder builder{engine};
 };
 
 TEST_F(ConsoleStatusTest, TellsOfTheInstalledEngine) {
     write(documents / "state/auth/cloud-auth.json", "");
+    write(settings / "channels/wayfarer/access.json", R"({"tofuOwner":"@ann:example.org"})");
     const std::string socket = core.shared_socket();
     const auto expected = [&](const std::string& gateway) {
         return R"({"core_running":false,"gateway_running":false,"tmux_socket":")" + socket +
@@ -88,7 +89,7 @@ TEST_F(ConsoleStatusTest, TellsOfTheInstalledEngine) {
                R"("voice_ws":"ws://127.0.0.1:1","vision_control":"http://127.0.0.1:2","call_tiers":["a"],)" +
                gateway +
                R"("core_runtime":"claude","voice_creds":"managed","voice_service_up":false,)"
-               R"("engine_owner":null})";
+               R"("engine_owner":"@ann:example.org"})";
     };
     EXPECT_EQ(text_of(build()), expected(""));
 
