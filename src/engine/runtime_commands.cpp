@@ -17,7 +17,7 @@ using state::RuntimePreferences;
 
 struct ActiveRuntime {
     std::optional<std::string> core_path;
-    std::string workspace;
+    std::optional<std::string> workspace;
     std::string source;
 
     static constexpr auto members() {
@@ -41,8 +41,9 @@ struct CodexAppServerStatus {
 
 ActiveRuntime get_active_runtime(Engine& engine) {
     const auto core_path = engine.preferences.read_runtime_core_path();
+    const auto workspace = engine.workspace.resolve_workspace_cached();
     return {.core_path = core_path,
-            .workspace = common::to_utf8(engine.workspace.resolve_workspace_cached().value_or("").native()),
+            .workspace = workspace ? std::optional(common::to_utf8(workspace->native())) : std::nullopt,
             .source = core_path && is_engine_checkout(*core_path) ? "explicit" : "bundled"};
 }
 

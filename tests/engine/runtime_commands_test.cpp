@@ -22,6 +22,7 @@ protected:
 };
 
 TEST_F(RuntimeCommandsTest, ChoosesACheckoutOfTheEngine) {
+    EXPECT_EQ(call("get_active_runtime"), R"({"core_path":null,"workspace":null,"source":"bundled"})");
     const std::string own = write_checkout(folder / "own", "echo /their/workspace");
     const std::string installed = write_checkout(layout.checkout(), "echo /our/workspace");
     const std::string link = folder / "link", plain = folder / "plain", file = plain + "/file";
