@@ -164,7 +164,8 @@ ConsoleStatus ConsoleStatusBuilder::build_console_status(std::stop_token stop) {
     status.voice_ws = text_or(services["voice_ws"], "ws://127.0.0.1:" + std::to_string(engine_.addresses.voice_port));
     status.vision_control = vision_control_url(engine_);
     status.voice_service_up = is_service_up(status.voice_ws, engine_.addresses.voice_port);
-    if (is_there(engine_.workspace.workspace_to_read() / "state/auth/cloud-auth.json")) status.voice_creds = "managed";
+    const bool has_cloud_key = is_there(engine_.workspace.workspace_to_read() / "state/auth/cloud-auth.json");
+    status.voice_creds = has_cloud_key ? "managed" : "none";
     if (const auto settings = is_bundled ? engine_.workspace.engine_claude_config_dir() : std::nullopt)
         status.engine_owner = state::read_wayfarer_owner(*settings).owner;
 

@@ -80,6 +80,7 @@ protected:
 };
 
 TEST_F(ConsoleStatusTest, TellsOfTheInstalledEngine) {
+    EXPECT_EQ(build().voice_creds, "none");
     write(documents / "state/auth/cloud-auth.json", "");
     write(settings / "channels/wayfarer/access.json", R"({"tofuOwner":"@ann:example.org"})");
     const std::string socket = core.shared_socket();
