@@ -21,7 +21,7 @@ struct OpenClawCheckRequest {
     std::optional<std::string> profile;
 
     static constexpr auto members() {
-        return common::members("OpenClawPreflightRequest", common::member("agentId", &OpenClawCheckRequest::agent_id),
+        return common::members("PreflightRequest", common::member("agentId", &OpenClawCheckRequest::agent_id),
                                common::member("profile", &OpenClawCheckRequest::profile));
     }
 };
@@ -35,7 +35,7 @@ struct OpenClawRequest {
     std::optional<std::string> working_dir = {};
 
     static constexpr auto members() {
-        return common::members("OpenClawInstallRequest", common::required("reservation", &OpenClawRequest::reservation),
+        return common::members("InstallRequest", common::required("reservation", &OpenClawRequest::reservation),
                                common::required("agentId", &OpenClawRequest::agent_id),
                                common::required("connectCode", &OpenClawRequest::connect_code),
                                common::required("apiBase", &OpenClawRequest::api_base),

@@ -25,7 +25,7 @@ struct ConversationQuery {
     std::optional<uint32_t> limit = {};     // 50 without it, 500 at most
 
     static constexpr auto members() {
-        return common::members("SessionQuery", common::member("folder", &ConversationQuery::folder),
+        return common::members("SessionAsk", common::member("folder", &ConversationQuery::folder),
                                common::member("query", &ConversationQuery::query),
                                common::member("limit", &ConversationQuery::limit));
     }
