@@ -53,6 +53,17 @@ struct AgentActivitySummary {
     }
 };
 
+struct AgentActivityReport {
+    common::Json reported_at_ms;
+    common::Json agents;
+
+    static constexpr auto members() {
+        return common::members("AgentActivityReport",
+                               common::member("reported_at_ms", &AgentActivityReport::reported_at_ms),
+                               common::member("agents", &AgentActivityReport::agents));
+    }
+};
+
 // The "agents" of a report, a hundred at most, each once. Long texts are cut.
 std::vector<AgentActivitySummary> read_activity(const common::Json& agents);
 

@@ -213,11 +213,11 @@ AgentHealthStatus AgentHealth::status() {
     return status_;
 }
 
-void AgentHealth::record_agent_activity(const Json& report) {
+void AgentHealth::record_agent_activity(const AgentActivityReport& report) {
     const bool is_shown = window_.is_shown();
-    std::vector<AgentActivitySummary> agents = read_activity(report["agents"]);
+    std::vector<AgentActivitySummary> agents = read_activity(report.agents);
     const int64_t now = engine_.host.clock.unix_ms();
-    const auto reported = report["reported_at_ms"].as_integer().value_or(0);
+    const auto reported = report.reported_at_ms.as_integer().value_or(0);
     std::vector<Notice> notices;
     publish([&](auto&) {
         if (!is_shown) notices = find_who_waits(agents);

@@ -60,8 +60,8 @@ public:
     AgentHealthStatus status();
     common::Listeners<> changed;
 
-    void look(std::stop_token stop);                         // what the watch does
-    void record_agent_activity(const common::Json& report);  // what a page does
+    void look(std::stop_token stop);                                // what the watch does
+    void record_agent_activity(const AgentActivityReport& report);  // what a page does
 
 private:
     struct Summary {

@@ -90,7 +90,7 @@ TEST_F(AgentHealthTest, CountsWhoNeedsThePerson) {
     look();
     EXPECT_EQ(look(), "Agents: 2 need attention health");
 
-    const auto report = [&](Json::Array agents) { health.record_agent_activity(Json::Object{{"agents", agents}}); };
+    const auto report = [&](Json::Array agents) { health.record_agent_activity({{}, agents}); };
     report({agent("x", Json::Object()), Json::Object{{"agent_id", "@a:b"}, {"active_total", 1.9}}, Json(7)});
     EXPECT_EQ(line(), "Agents: 2 need attention · 1 task working");
     const Json::Object task{{"execution_phase", "waiting_input"}, {"room_name", "Kitchen"}, {"step_summary", 5}};
