@@ -257,7 +257,11 @@ Rows Menus::window_rows() const {
     });
     help.add("app-check-updates", "Check for Updates…",
              [this](std::stop_token stop) { updates_.check_for(Updates::Menu::help, std::move(stop)); });
-    if (actions_.open_repair) help.add("help-recovery", "Repair Kestrel…", [this] { (void)actions_.open_repair(); });
+    if (actions_.open_repair)
+        help.add("help-recovery", "Repair Kestrel…", [this] {
+            if (const auto opened = actions_.open_repair(); !opened)
+                common::print_error("recovery: could not open chat window: " + opened.error().text);
+        });
 
     Rows bar;
     bar.open("File", std::move(file));
