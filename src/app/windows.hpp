@@ -8,6 +8,7 @@
 #include <string>
 
 #include "app/navigation.hpp"
+#include "app/window_memory.hpp"
 #include "commands/table.hpp"
 #include "shell/shell.hpp"
 
@@ -16,8 +17,13 @@ namespace app {
 class Windows {
 public:
     using PageOrigin = std::function<std::string()>;
-    Windows(shell::Shell& shell, Navigation& navigation, const state::Addresses& addresses, PageOrigin page_origin)
-        : shell_(shell), navigation_(navigation), addresses_(addresses), page_origin_(std::move(page_origin)) {}
+    Windows(shell::Shell& shell, WindowMemory& memory, Navigation& navigation, const state::Addresses& addresses,
+            PageOrigin page_origin)
+        : shell_(shell),
+          memory_(memory),
+          navigation_(navigation),
+          addresses_(addresses),
+          page_origin_(std::move(page_origin)) {}
 
     void show_main();
     bool main_is_shown() const;  // neither hidden nor minimized
@@ -43,6 +49,7 @@ private:
     std::optional<shell::Position> place_for_recording_bar() const;
 
     shell::Shell& shell_;
+    WindowMemory& memory_;
     Navigation& navigation_;
     const state::Addresses& addresses_;
     const PageOrigin page_origin_;

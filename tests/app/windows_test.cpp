@@ -21,8 +21,9 @@ protected:
     shell::HeadlessShell shell{-1, output_};
     common::Tasks tasks;
     const state::Addresses addresses;
+    WindowMemory memory{host.clock, host.folders, shell};
     Navigation navigation{addresses, [](const common::Url&) { return false; }, desktop, tasks};
-    Windows windows{shell, navigation, addresses, [] { return "http://localhost:1"; }};
+    Windows windows{shell, memory, navigation, addresses, [] { return "http://localhost:1"; }};
 };
 
 TEST_F(WindowsTest, PrepareTheGlanceOnce) {
@@ -44,6 +45,12 @@ TEST_F(WindowsTest, ShowTheDashboardInOneWindow) {
     const std::string second = shown();
     EXPECT_TRUE(second.contains("http://127.0.0.1:7844/#schedules\"")) << second;
     EXPECT_FALSE(second.contains("\"open\"")) << second;
+
+    ASSERT_TRUE(shell.resize("dashboard", {900, 700}));
+    memory.save();
+    ASSERT_TRUE(shell.act("dashboard", shell::WindowAction::close));
+    ASSERT_TRUE(windows.open_dashboard());
+    EXPECT_EQ(shell.state("dashboard")->size, (shell::Size{900, 700}));
 }
 
 TEST_F(WindowsTest, KnowWhetherThePersonSeesTheMainOne) {
