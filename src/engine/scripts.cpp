@@ -88,7 +88,7 @@ Json printed_object(const std::string& output, Question::Object which) {
     Json found = object_in(text);
     if (!found.is_null()) return found;
     for (const std::string_view line : common::lines(text)) {
-        Json object = object_in(line);
+        Json object = object_in(line.substr(std::min(line.find('{'), line.size())));  // something may stand before it
         if (object.is_null()) continue;
         found = std::move(object);
         if (which == Question::Object::first) break;
