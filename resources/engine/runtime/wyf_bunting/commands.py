@@ -190,7 +190,8 @@ class SignIn:
     def start(self):
         self.cancel()
         variable = f"CLAUDE_CONFIG_DIR={self.settings['CLAUDE_CONFIG_DIR']}"
-        command = [self.settings["CLI"], "auth", "login"]
+        tell_end = '"$@"; echo "sign-in ended: $?"; exec sleep 600'
+        command = ["sh", "-c", tell_end, "sign-in", self.settings["CLI"], "auth", "login"]
         self.tmux("new-session", "-d", "-s", "sign-in", "-x", "1000", "-e", variable, "-e", "BROWSER=true", *command)
         for _ in range(300):
             screen = self.tmux("capture-pane", "-p", "-J", "-t", "=sign-in:").stdout
@@ -204,11 +205,14 @@ class SignIn:
         self.tmux("load-buffer", "-b", "code", "-", input=code)
         self.tmux("paste-buffer", "-d", "-b", "code", "-t", "=sign-in:", ";", "send-keys", "-t", "=sign-in:", "Enter")
         for _ in range(600):
-            if self.tmux("has-session", "-t", "=sign-in").returncode:
+            screen = self.tmux("capture-pane", "-p", "-t", "=sign-in:")
+            end = re.search(r"Invalid code|sign-in ended: (\d+)$", screen.stdout, re.MULTILINE)
+            if end or screen.returncode:
                 break
             time.sleep(0.1)
         self.cancel()
-        state = self.state()
+        state = self.state()  # also of whoever was signed in before
+        state["signed_in"] &= end is not None and end[1] == "0"
         if state["signed_in"]:
             self.agent.stop()
             self.agent.start()
@@ -275,7 +279,7 @@ def run(kind, install=install, add_install_options=add_install_options, verify=v
     try:
         sys.exit(options.action(Agent(options.agent, kind), options))
     except (OSError, ValueError, subprocess.SubprocessError) as error:
-        say(f"error: {error}")
+        say(json.dumps({"detail": str(error)}) if options.action is account else f"error: {error}")
         sys.exit(1)
 
 
