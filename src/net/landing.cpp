@@ -61,9 +61,14 @@ common::Result<> wait_for_browser(common::Clock& clock, const Landing& landing, 
         return std::move(judgement.answer);
     };
     constexpr size_t max_size = 16 * 1024;
-    auto server = LoopbackServer::start(
-        clock, {.name = "sign-in", .port = landing.port, .methods = {}, .max_head = max_size, .max_body = max_size},
-        answer, stop);
+    auto server = LoopbackServer::start(clock,
+                                        {.name = "sign-in",
+                                         .port = landing.port,
+                                         .methods = {},
+                                         .max_head = max_size,
+                                         .max_body = max_size,
+                                         .one_request = true},
+                                        answer, stop);
     if (!server) return common::fail("could not bind listener: " + server.error().text, server.error().kind);
     CHECK(landing.open((*server)->port()));
     place->end.wait(stop);

@@ -151,7 +151,7 @@ private:
             return false;
         }
         const bool has_content = request.method != "GET" && request.method != "HEAD";
-        bool keep_open = head->keep_open();
+        bool keep_open = head->keep_open() && !settings_.one_request;
         if (keep_open || has_content) keep_open &= read_body(request.body, head->body_size);
         waiting_since_ = common::Instant::max();
         return send(std::get<Handler>(handler_)(request), request.method != "HEAD", keep_open) && keep_open;

@@ -85,6 +85,7 @@ public:
         size_t max_connections = 64;                         // of each address
         size_t max_head = 64 * 1024;
         size_t max_body = 1024 * 1024;
+        bool one_request = false;                                   // each connection ends with its first answer
         common::Duration idle_limit = std::chrono::seconds(60);     // between two requests
         common::Duration request_limit = std::chrono::seconds(10);  // for a head to come, and for a body
     };
