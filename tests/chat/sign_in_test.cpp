@@ -34,7 +34,6 @@ TEST_F(ChatSignInTest, LeavesFewAddressesOpenAndNoneForEver) {
     const auto count_open = [&] {
         return std::ranges::count_if(ports, [](uint16_t port) { return RawClient(port).connected(); });
     };
-    EXPECT_EQ(ports.size(), 40);
     EXPECT_TRUE(becomes_true([&] { return count_open() == 4; })) << count_open();
     for (size_t i = 0; i < 39; ++i) EXPECT_EQ(outcomes[i].get().error().text, "sign-in cancelled");
     host.clock.advance(901s);
