@@ -48,10 +48,12 @@ Result<bool> StationMcp::sync_station_mcp_files(const engine::CloudSessionInfo& 
 }
 
 void StationMcp::remove_station_mcp_entry(std::stop_token stop) {
-    const auto folder = engine_.workspace.resolve_core_config_dir(CodingCli::claude);
-    if (!folder) return;
-    const auto removed = mcp::remove_station_mcp_entry(*folder, engine_.host.clock, std::move(stop));
-    if (!removed) log("the cloud's tools could not be taken away: " + removed.error().text);
+    const auto removed = [&]() -> Result<bool> {
+        TRY(const auto folder, engine_.workspace.resolve_core_config_dir(CodingCli::claude));
+        return mcp::remove_station_mcp_entry(folder, engine_.host.clock, std::move(stop));
+    }();
+    log(removed ? std::string("sign-out removed the station entry: ") + (*removed ? "true" : "false")
+                : "sign-out could not remove the station entry: " + removed.error().text);
 }
 
 StationMcpStatus StationMcp::station_mcp_status(std::stop_token stop) {
