@@ -127,7 +127,10 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
         health_report_.wake();
     });
     cloud_.session.add_step({.signing_out = [this] { agent_.supervision.receive_watchdog.disarm("signed-out"); }});
-    cloud_.sign_in.set_end_of_others([this] { (void)chat_.sign_in.cancel(); });
+    cloud_.sign_in.set_end_of_others([this] {
+        if (chat_.sign_in.cancel())
+            common::print_error("matrix-sso: pending login ended: an account-bound cloud sign-in started");
+    });
     agent_.supervision.core.sync_voice_key = [this](std::stop_token stop) {
         return voice_.managed_key.sync_soon(std::move(stop)).code;
     };

@@ -237,7 +237,7 @@ void SignIn::resume_after_account_deletion(const std::string& user_id) {
 void SignIn::add_commands(commands::Table& table) {
     table.add("cloud_login_start", {}, [this](std::stop_token stop) { return cloud_login_start({}, stop); });
     table.add("cloud_login_start_for_account", {"expectedUserId"},
-              [this](const std::optional<std::string>& expected_user_id, std::stop_token stop) {
+              [this](const std::string& expected_user_id, std::stop_token stop) {
                   end_others_();
                   return cloud_login_start(expected_user_id, stop);
               });
