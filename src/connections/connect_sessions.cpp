@@ -438,8 +438,8 @@ Result<state::LaneBinding> ConnectSessions::Attempt::admit(const state::LaneStat
     const bool is_repetition = !operation_.empty() && operation_ == record.operation;
     const bool is_replay = !journey.empty() && !account_.empty() && !agent.empty() && journey == record.journey &&
                            account_ == record.account && agent == state.agent;
-    if (is_repetition || is_replay) return refuse("already_committed");
     if (sessions_.is_older(operation_, record.operation)) return refuse("superseded");
+    if (is_repetition || is_replay) return refuse("already_committed");
 
     const char* warning = nullptr;
     change_ = "committed";
