@@ -8,6 +8,7 @@
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "engine/engine.hpp"
+#include "platform/computer.hpp"
 #include "platform/files.hpp"
 
 namespace cloud {
@@ -84,7 +85,8 @@ Result<std::string> StationConnection::public_key(std::stop_token stop) {
     std::error_code error;
     if (!std::filesystem::exists(key, error) || !std::filesystem::exists(public_half, error)) {
         for (const Path& half : {key, public_half}) std::filesystem::remove(half, error);
-        const std::string comment = "wayfarer-desktop " + engine_.host.environment.get_or("COMPUTERNAME", "pc");
+        const std::string name = platform::short_host_name();
+        const std::string comment = "wayfarer-desktop " + (name.empty() ? "pc" : name);
         const auto made =
             engine_.host.children.run({.program = "ssh-keygen",
                                        .arguments = {"-q", "-t", "ed25519", "-N", "", "-C", comment, "-f", key},
