@@ -13,11 +13,18 @@ add_custom_command(
     DEPENDS tools/fetch_npm.sh
     COMMENT "Downloading npm for the engine"
     VERBATIM)
+set(redlamp ${CMAKE_BINARY_DIR}/packaged/redlamp)
+add_custom_command(
+    OUTPUT ${redlamp}
+    COMMAND ${CMAKE_COMMAND} -E copy_if_different $<TARGET_FILE:redlamp> ${redlamp}  # it is often linked anew, and the same
+    DEPENDS redlamp
+    VERBATIM)
 set(packaged_engine ${CMAKE_BINARY_DIR}/resources/engine/build-id.txt)
 add_custom_command(
     OUTPUT ${packaged_engine}
     COMMAND ${CMAKE_SOURCE_DIR}/tools/package_engine.sh ${QUILL_ENGINE_DIR} ${CMAKE_BINARY_DIR}/resources ${npm}
-    DEPENDS ${npm} ${engine_files} ${agent_files} ${CMAKE_BINARY_DIR}/engine_files.txt tools/package_engine.sh
+            ${redlamp}
+    DEPENDS ${npm} ${redlamp} ${engine_files} ${agent_files} ${CMAKE_BINARY_DIR}/engine_files.txt tools/package_engine.sh
             tools/fetch_packages.sh tools/pack_agents.py
     COMMENT "Packaging the engine of ${QUILL_ENGINE_DIR}"
     VERBATIM)

@@ -1,9 +1,9 @@
 #!/usr/bin/env bash
-# package_engine.sh ENGINE RESOURCES NPM: lays an engine out as the program carries it, in RESOURCES/engine and, for its two
-# runtimes, RESOURCES/runtime-archives. Its Node.js gets the packed NPM, unless it has one of its own. Time stamps and modes
-# stay: the program copies only what they show as changed.
+# package_engine.sh ENGINE RESOURCES NPM REDLAMP: lays an engine out as the program carries it, in RESOURCES/engine and, for
+# its two runtimes, RESOURCES/runtime-archives. Its Node.js gets the packed NPM, unless it has one of its own, and it finds
+# REDLAMP in its bin. Time stamps and modes stay: the program copies only what they show as changed.
 set -euo pipefail
-engine=$1 resources=$2 npm=$3
+engine=$1 resources=$2 npm=$3 redlamp=$4
 
 rm -rf "$resources/engine" "$resources/runtime-archives"
 mkdir -p "$resources/engine" "$resources/runtime-archives"
@@ -19,6 +19,7 @@ if [[ ! -e $engine/runtime/node/lib/node_modules/npm ]]; then
 fi
 tar -C "$engine" --anchored --exclude=./runtime --no-anchored --exclude=__pycache__ -c . |
     tar -C "$resources/engine" -xp
+install -D -p "$redlamp" "$resources/engine/bin/redlamp"
 
 # What its scripts import. An engine that was built elsewhere brings it along.
 if [[ -e $engine/package-lock.json && ! -e $engine/node_modules ]]; then
@@ -59,4 +60,4 @@ fi
 id=$resources/engine/build-id.txt
 [[ -s $id ]] ||
     tar -C "$engine" --exclude=__pycache__ --sort=name --mtime=@0 --owner=0 --group=0 -c . |
-    cat - "$npm" $(find "$resources/engine/runtime" -name '*.sha256') | sha256sum | cut -c -16 >"$id"
+    cat - "$npm" "$redlamp" $(find "$resources/engine/runtime" -name '*.sha256') | sha256sum | cut -c -16 >"$id"

@@ -5,9 +5,9 @@
 #include <gtest/gtest.h>
 #include <gtk/gtk.h>
 
-#include <deque>
 #include <future>
 
+#include "../common/queue.hpp"
 #include "net/loopback_server.hpp"
 #include "shell/shell.hpp"
 
@@ -18,38 +18,6 @@ using shell::WindowAction;
 using shell::WindowEvent;
 
 inline common::Clock the_clock;
-
-template <class T>
-class Queue {
-public:
-    void push(T item) {
-        std::scoped_lock lock(mutex_);
-        items_.push_back(std::move(item));
-        changed_.notify_all();
-    }
-    void clear() {
-        std::scoped_lock lock(mutex_);
-        items_.clear();
-    }
-    bool empty() const {
-        std::scoped_lock lock(mutex_);
-        return items_.empty();
-    }
-    T pop() {
-        const common::TimeLimit limit(the_clock, 60s);
-        std::unique_lock lock(mutex_);
-        if (!changed_.wait(lock, limit.token(), [&] { return !items_.empty(); }))
-            throw std::runtime_error("nothing came for a minute");
-        T item = std::move(items_.front());
-        items_.pop_front();
-        return item;
-    }
-
-private:
-    mutable std::mutex mutex_;
-    std::condition_variable_any changed_;
-    std::deque<T> items_;
-};
 
 inline std::unique_ptr<shell::Shell> the_shell;
 inline Queue<Call> calls;

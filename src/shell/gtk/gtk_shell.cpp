@@ -99,7 +99,7 @@ public:
     std::vector<Monitor> monitors() const override;
     Position cursor_position() const override;
     void show_tray(const Menu& menu) override;
-    bool has_tray() const override { return gtk::has_tray(); }
+    bool has_tray() const override { return platform::has_tray(); }
 
     std::optional<size_t> ask(const Dialog& dialog, std::stop_token stop) override {
         return gtk::ask(*thread_, dialog, stop);
