@@ -18,6 +18,7 @@ import threading
 import time
 import urllib.error
 import urllib.request
+from http.client import HTTPException
 from pathlib import Path
 from urllib.parse import urlsplit
 
@@ -86,11 +87,13 @@ class Cloud:
                 return answer.status, json.loads(answer.read(65536))
         except urllib.error.HTTPError as error:
             return error.code, {}
-        except (OSError, ValueError):
+        except (OSError, ValueError, HTTPException):
             return None, {}
 
     def ask_model(self, model, request, seconds):
         """The parts of its answer, as they come."""
+        if seconds <= 0:
+            raise TimeoutError
         path = f"/api/gateway/llm/v1beta/models/{model}:streamGenerateContent?alt=sse"
         try:
             with self.open(path, min(seconds, 90), request, {"X-Kestrel-Kind": "recovery.gemini"}) as answer:
@@ -122,7 +125,7 @@ def probe(url, token=None):
         return {401: "login_required", 403: "access_denied", 429: "rate_limited"}.get(error.code, "http_error")
     except TimeoutError:
         return "timeout"
-    except (OSError, ValueError) as error:
+    except (OSError, ValueError, HTTPException) as error:
         return "timeout" if isinstance(getattr(error, "reason", None), TimeoutError) else "connection_failed"
 
 
@@ -403,7 +406,10 @@ class Conversation:
             self.contents.append({"role": "model", "parts": parts or [{"text": ""}]})
             wishes = [part["functionCall"] for part in parts if "functionCall" in part]
             if not wishes:
-                return "".join(part.get("text", "") for part in parts if not part.get("thought"))
+                reply = "".join(part.get("text", "") for part in parts if not part.get("thought"))
+                if not reply.strip():
+                    raise ValueError("The model has said nothing")
+                return reply
             results = []
             for wish in wishes:
                 used = max((time.monotonic() - start) / TURN_SECONDS, calls / MODEL_CALLS)

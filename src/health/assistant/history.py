@@ -63,7 +63,8 @@ class Outbox:
                         return
                     entry = json.loads(payload)
                     status, answer = self.post("/api/recovery/messages", entry, min(left, 3))
-                    if status != 200 or answer.get("saved") is not True or answer.get("id") != entry["id"]:
+                    is_saved = status == 200 and isinstance(answer, dict) and answer.get("saved") is True
+                    if not is_saved or answer.get("id") != entry["id"]:
                         return
                     self.ask("DELETE FROM outbox WHERE ordinal = ?", ordinal)
 

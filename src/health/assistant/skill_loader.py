@@ -11,7 +11,7 @@ LONGEST_CONTENT = 32768
 
 def load(get, copies):
     """The instructions, their revision and where they come from. `get` gives the status and the bytes of an answer."""
-    with suppress(OSError, ValueError, AttributeError, TypeError):
+    with suppress(Exception):  # whatever is wrong with the cloud's, there are ours
         status, body = get("/api/recovery/skill?toolsetVersion=1", 5, LONGEST_DOCUMENT + 1)
         document = json.loads(body) if status == 200 and len(body) <= LONGEST_DOCUMENT else {}
         content, revision = document["content"], str(document["revision"])[:64]
