@@ -194,7 +194,7 @@ class Tools:
         return {
             "disk_free_mb": disk.free // 2**20,
             "memory_free_mb": int(memory.get("MemAvailable", 0)) // 1024,
-            "load": os.getloadavg()[0],
+            "load": round(os.getloadavg()[0], 1),
             "processors": os.cpu_count(),
             "kernel": os.uname().release,
         }
@@ -323,14 +323,16 @@ def outcome_of(result):
     """Nothing but words that are known, and numbers: output and texts of errors may hold anything."""
     found = []
 
-    def look(value):
+    def look(name, value):
         if isinstance(value, dict):
-            for each in value.values():
-                look(each)
+            for each in value.items():
+                look(*each)
+        elif isinstance(value, (int, float)) and not isinstance(value, bool):
+            found.append(f"{name.replace('_', ' ')} {value}")
         elif value in SHOWN_WORDS and value not in found:
             found.append(value)
 
-    look(result)
+    look("", result)
     return "; ".join(found[:6]) or "check completed"
 
 
