@@ -24,7 +24,8 @@ RULES = [
     (rf"(?i)({SECRET_WORDS}[\w.-]{{0,64}}[\\\"']*\s*[:=]\s*){VALUE}", r"\1[REDACTED]"),
     (r"\b(?:sk-|AIza|gh[pousr]_|github_pat_|xox[abp]-)[\w-]{6,}", "[REDACTED]"),
     (r"\beyJ[\w-]+\.[\w-]+\.[\w-]+", "[REDACTED JWT]"),
-    (r"(\b[a-z][a-z0-9+.-]{0,20}://[^\s?#\"']+)[?#][^\s\"']+", r"\1?[REDACTED QUERY]"),
+    # Also takes an address without a query, or it would look for one from each "://" on.
+    (r"(\b[a-z][a-z0-9+.-]{0,20}://[^\s?#\"']+)([?#][^\s\"']+)?", lambda url: url[1] + ("?[REDACTED QUERY]" if url[2] else "")),
     (r"[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63})+", "[EMAIL]"),
 ]
 
