@@ -100,8 +100,8 @@ Result<std::vector<RoomHosts::Credential>> RoomHosts::find(const std::string& ro
     TRY(const std::vector<std::string> names, room_host_names(std::move(all_names), room_id));
     std::vector<Credential> found;
     for (const std::string& name : names) {
-        Json value = read(name, stop).value_or({});  // one that can't be read may be this room's
-        const std::string room = trimmed(value["room_id"]);
+        Result<Json> value = read(name, stop);
+        const std::string room = value ? trimmed((*value)["room_id"]) : "";  // it may be this room's
         if (room.empty() || room == trimmed(room_id))
             found.push_back({name, key_of_vault_name(name), std::move(value)});
     }
@@ -263,8 +263,9 @@ RoomHosts::Answer RoomHosts::teardown(const std::string& base, const std::string
                                  {"retryable", false},
                                  {"steps", Json::Array{Json::Object{{"step", "already_absent"},
                                                                     {"outcome", "no_credential_on_this_mac"}}}}});
-    const auto& [vault_name, known_key, value] = found[0];
+    const auto& [vault_name, known_key, credential] = found[0];
     if (!known_key) return fail("vault key " + vault_name + " is not a Dedira Ravo credential — refusing teardown");
+    TRY(const Json value, credential);
     const std::string key = *known_key;
     const std::string label = trimmed(value["label"]).empty() ? key : value["label"].text_or("");
     Json::Array steps;
@@ -331,9 +332,12 @@ RoomHosts::Answer RoomHosts::status(const std::string& room_id, std::stop_token 
 RoomHosts::Answer RoomHosts::bind(const std::string& room, const std::string& host_id, std::stop_token stop) {
     const std::string room_id = trimmed(room);
     TRY(const Credential held, find_held(room_id, stop));
-    if (held.value.is_null() && !engine_.vault.get(held.vault_name, stop).value_or(std::nullopt))
-        return fail(held.vault_name + " is listed but holds nothing — the credential is gone; re-mint");
-    const std::string* user_id = held.value["user_id"].as_text();
+    TRY(const Json value, held.value);
+    if (value.is_null()) {
+        TRY(const auto kept, engine_.vault.get(held.vault_name, stop));
+        if (!kept) return fail(held.vault_name + " is listed but holds nothing — the credential is gone; re-mint");
+    }
+    const std::string* user_id = value["user_id"].as_text();
     if (!user_id) return fail(held.vault_name + " does not record a host user_id");
     if (trimmed(*user_id) != trimmed(host_id))
         return fail(fmt::format("roomtype.host names {}, but this Mac's credential for {} is {} — bind refused",

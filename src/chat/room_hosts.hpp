@@ -27,11 +27,11 @@ public:
 private:
     using Answer = common::Result<common::Json>;  // an object, which the page reads
 
-    // What the vault keeps for a room. Without a value, or with a damaged one, it still counts.
+    // What the vault keeps for a room. Without a value, or with one that is damaged or can't be read, it still counts.
     struct Credential {
         std::string vault_name;
         std::optional<std::string> key;
-        common::Json value;
+        common::Result<common::Json> value;
     };
 
     // The page sends the cloud's address, and the token of the chat's user.
