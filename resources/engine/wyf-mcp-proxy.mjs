@@ -24,12 +24,12 @@ function log(text) {
 
 const write = (message) => process.stdout.write(JSON.stringify(message) + "\n");
 
-// The lane's token, as the environment file has it: bare or quoted, and perhaps behind its server's address.
+// The lane's token, as a shell would read it from the environment file: the first word of the last such line. It may
+// stand behind its server's address.
 function readToken({ env_file, env_key }) {
-    const lines = readFileSync(env_file, "utf8").split("\n");
-    const line = lines.find((line) => line.trim().startsWith(`${env_key}=`)) ?? "";
-    const value = line.slice(line.indexOf("=") + 1).trim();
-    const plain = value.replace(/'([^']*)'|"([^"]*)"|\\(.)/g, (_, single, double, escaped) => single ?? double ?? escaped);
+    const lines = readFileSync(env_file, "utf8").matchAll(new RegExp(`^[ \\t]*(?:export[ \\t]+)?${env_key}=(.*)`, "gm"));
+    const [word] = ([...lines].at(-1)?.[1] ?? "").trim().match(/^(?:'[^']*'|"[^"]*"|\\.|[^\s'"\\])*/);
+    const plain = word.replace(/'([^']*)'|"([^"]*)"|\\(.)/g, (_, single, double, escaped) => single ?? double ?? escaped);
     return plain.slice(plain.indexOf("|") + 1).trim();
 }
 
