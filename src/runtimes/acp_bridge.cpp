@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "common/error_words.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "engine/npm.hpp"
@@ -46,7 +47,7 @@ Result<AcpBridge> install_bridge(engine::Engine& engine, common::FairMutex& npm_
                                     engine::npm_global_prefix(engine.host), std::string(acp_bridge_spec)})
         command.arguments.push_back(word);
     const auto output = engine.host.children.run(command, stop);
-    if (!output) return fail(fmt::format("could not run {}: {}", npm->program, output.error().text));
+    if (!output) return fail(fmt::format("could not run {}: {}", npm->program, common::reason_alone(output.error())));
     if (!output->exit.success()) {
         const std::string errors = common::to_utf8(output->error);
         const auto lines = common::lines(errors);

@@ -219,9 +219,8 @@ Result<> create_agent_environment(engine::Engine& engine, std::stop_token stop) 
         return fail("the bundled Python is missing from the app: reinstall the app");
     const AgentPackage package = carried_agent_package(engine.layout);
     if (!package.wheel) return fail("the bundled wyf-bunting is missing from the app: reinstall the app");
-    const auto content = platform::read_file(*package.wheel);
-    if (!content) return fail("read " + package.wheel->native() + ": " + content.error().text);
-    if (common::sha256_hex(*content) != package.digest)
+    TRY(const std::string content, platform::read_file(*package.wheel));
+    if (common::sha256_hex(content) != package.digest)
         return fail("the bundled wyf-bunting does not match its pinned hash: reinstall the app");
 
     const Path home = agents_home(engine.layout);
@@ -232,10 +231,8 @@ Result<> create_agent_environment(engine::Engine& engine, std::stop_token stop) 
     const Path environment = home / "venvs" / fmt::format("{}-{}", agent_package_version, id.substr(0, 12));
     const std::string address =
         "file://" + common::percent_encode(package.wheel->native(), " !\"#$%&'()*+,:;<=>?@[\\]^`{|}");
-    if (const auto written = platform::write_file_atomic(
-            home / "requirements.txt", fmt::format("wyf-bunting @ {} --hash=sha256:{}\n", address, package.digest));
-        !written)
-        return fail("write " + (home / "requirements.txt").native() + ": " + written.error().text);
+    CHECK(platform::write_file_atomic(home / "requirements.txt",
+                                      fmt::format("wyf-bunting @ {} --hash=sha256:{}\n", address, package.digest)));
 
     if (const auto built = build(engine, package, environment, std::move(stop)); !built) {
         std::filesystem::remove_all(environment, error);

@@ -32,9 +32,8 @@ common::Failure failure_with(std::string_view what, const Path& path, const std:
 // One that cannot be read is no empty one: to write it would orphan the agents in it.
 Result<Json::Object> load_registry(const Path& workspace) {
     const Path path = registry_path(workspace);
-    const auto text = platform::read_file_if_present(path);
-    if (!text) return failure_with("read", path, text.error().text);
-    auto document = *text ? common::parse_json(**text) : Json(Json::Object());
+    TRY(const auto text, platform::read_file_if_present(path));
+    auto document = text ? common::parse_json(*text) : Json(Json::Object());
     if (!document)
         return fail(path.native() +
                     " is not valid JSON. Fix or remove it — overwriting it would orphan any agent it lists.");
@@ -46,9 +45,7 @@ Result<Json::Object> load_registry(const Path& workspace) {
 }
 
 Result<> save_registry(const Path& workspace, Json::Object registry) {
-    const Path path = registry_path(workspace);
-    const auto written = platform::write_file_atomic(path, common::write_json_pretty(registry));
-    return written ? Result<>() : failure_with("write", path, written.error().text);
+    return platform::write_file_atomic(registry_path(workspace), common::write_json_pretty(registry));
 }
 
 Json::Array& instances_of(Json::Object& registry) { return *registry.find("instances")->as_array(); }
@@ -278,8 +275,7 @@ Result<CreatedAgentInstance> AgentInstances::write(const Guard&, const Path& wor
         "AGENT_CONNECT_WORKSPACE={}\nREMOTE_TASK_URL={}\n",
         token_key, token, spec.acp_command ? "COMMAND" : "AGENT", command, working_dir.native(),
         (folder / "workspace").native(), spec.relay_url);
-    if (const auto written = platform::write_file_atomic(config, text); !written)
-        return failure_with("write", config, written.error().text);
+    CHECK(platform::write_file_atomic(config, text));
     Json::Object entry{
         {"agentId", spec.agent_id}, {"config", config.native()}, {"desired", "running"}, {"id", id}, {"name", name}};
     if (spec.kind) entry.set("kind", *spec.kind);
@@ -301,18 +297,16 @@ Result<> AgentInstances::replace_token(const Guard&, const Path& workspace, cons
     if (entry == instances_of(registry).end()) return fail(id + " is not a registered agent on this Mac");
     const Path config = (*entry)["config"].text_or("");
     if (common::trim(config.native()).empty()) return fail(id + " has no credential file to rotate");
-    const auto before = platform::read_file(config);
-    if (!before) return failure_with("read", config, before.error().text);
+    TRY(const std::string before, platform::read_file(config));
     std::string after;
     bool is_replaced = false;
-    for (const std::string_view line : common::lines(*before)) {
+    for (const std::string_view line : common::lines(before)) {
         const bool is_token = line.starts_with(token_key);
         after += (is_token ? std::string(token_key) + text : std::string(line)) + "\n";
         is_replaced |= is_token;
     }
     if (!is_replaced) after += std::string(token_key) + text + "\n";
-    if (const auto written = platform::write_file_atomic(config, after); !written)
-        return failure_with("write", config, written.error().text);
+    CHECK(platform::write_file_atomic(config, after));
 
     // By this the engine knows that it must start the agent anew.
     const uint64_t revision = (*entry)["revision"].as_unsigned().value_or(0);

@@ -4,6 +4,7 @@
 
 #include "common/digest.hpp"
 #include "common/env_text.hpp"
+#include "common/error_words.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
@@ -75,7 +76,7 @@ Result<std::optional<bool>> allows_collaborator(engine::Engine& engine, CodingCl
             file.native(), detail));
     };
     const auto text = platform::read_file_if_present(file);
-    if (!text) return refuse(text.error().text);
+    if (!text) return refuse(common::reason_alone(text.error()));
     if (!*text) return std::nullopt;
     if (common::env_file_value(**text, "AGENT_ID") != agent) return refuse("it does not name this agent");
     const std::string value = common::env_file_value(**text, "ALLOW_COLLABORATOR").value_or("");

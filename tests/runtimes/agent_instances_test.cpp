@@ -45,6 +45,10 @@ TEST_F(AgentInstancesTest, KeepTheirIdsApartAndTheirSettingsSafe) {
     EXPECT_EQ(registry["mine"], common::Json(1));
     EXPECT_EQ(registry["instances"].as_array()->size(), 2);
     EXPECT_EQ(instances.remove("../x", {}).error().text, "../x is not an agent id this Mac ever issued");
+    const auto config = workspace_folder / "agent-instances" / std::string(64, 'a') / "config.env";
+    std::filesystem::remove(config);
+    EXPECT_EQ(instances.rotate_token(std::string(64, 'a'), common::Secret("n")).error().text,
+              "read " + config.native() + ": No such file or directory (os error 2)");
 }
 
 TEST_F(AgentInstancesTest, AnAgentThatGetsTheIdOfARemovedOneKeepsItsFolder) {
