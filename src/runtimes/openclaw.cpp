@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/at_exit.hpp"
 #include "common/digest.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
@@ -151,10 +152,11 @@ OpenClawResult OpenClaw::install(const OpenClawRequest& request) {
     const auto turn = turn_.try_lock();
     const auto command = turn ? take_reservation(request.reservation) : std::nullopt;
     if (!command) return failed("reservation_invalid", false, true);
-    OpenClawResult result = connect(request, *command);
-    std::scoped_lock lock(mutex_);
-    slot_ = std::monostate();
-    return result;
+    const common::AtExit free_slot([this] {
+        std::scoped_lock lock(mutex_);
+        slot_ = std::monostate();
+    });
+    return connect(request, *command);
 }
 
 OpenClawResult OpenClaw::connect(const OpenClawRequest& request, const std::string& command) {
