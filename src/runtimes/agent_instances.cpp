@@ -83,8 +83,7 @@ Result<> make_folder(const Path& folder, bool is_private) {
 }
 
 struct SupervisorRow {
-    std::string id;
-    std::optional<std::string> state, last_error, log;
+    std::optional<std::string> id, state, last_error, log;
     std::optional<uint64_t> restarts;
 
     static constexpr auto members() {
