@@ -72,5 +72,13 @@ TEST_F(LocalAgentsTest, OneWithoutASignInBorrowsTheCores) {
     EXPECT_EQ(read(home / "auth.json"), "its own");
 }
 
+TEST_F(LocalAgentsTest, AreNotSignedInByWhatTheProgramWasStartedWith) {
+    put_cli("codex");
+    write_program(*engine.cli_store.private_cli_binary(CodingCli::codex), "[ \"$CODEX_ACCESS_TOKEN\" ]");
+    write(local_agent_cli_home(host.folders, CodingCli::codex, "@a:b") / "auth.json", "{}");
+    host.environment.set("CODEX_ACCESS_TOKEN", "t");
+    EXPECT_EQ(is_local_agent_signed_in(engine, CodingCli::codex, "@a:b", {}), false);
+}
+
 }  // namespace
 }  // namespace runtimes
