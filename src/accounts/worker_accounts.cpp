@@ -33,7 +33,7 @@ Result<Path> make_own_folder(engine::Engine& engine, const Path& core, const std
         engine::run_worker_pool_script(engine, "worker_claude_folder.py", {"ensure", engine.layout.checkout(), worker},
                                        std::move(stop)));
     std::string_view named;
-    const std::string text = output.value_or("");
+    const std::string text = output.exit.success() ? common::to_utf8(output.out) : "";
     for (const std::string_view line : common::lines(text))
         if (!common::trim(line).empty()) named = common::trim(line);
     std::error_code error;

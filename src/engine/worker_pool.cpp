@@ -91,19 +91,17 @@ common::Result<Json> restart_pool_worker(Engine& engine, const std::string& work
         fmt::format("restart gave no result (exit {}): {}", output->exit.code.value_or(-1), common::trim(error)));
 }
 
-common::Result<std::optional<std::string>> run_worker_pool_script(Engine& engine, const std::string& name,
-                                                                  std::vector<std::string> arguments,
-                                                                  std::stop_token stop) {
-    const auto output = engine.scripts.run({.script = "engine/kestrel/skills/worker-pool/scripts/" + name,
-                                            .arguments = std::move(arguments),
-                                            .limit = std::chrono::seconds(90),
-                                            .environment = worker_environment(engine, stop),
-                                            .folder = engine.layout.checkout()},
-                                           stop);
+common::Result<platform::Output> run_worker_pool_script(Engine& engine, const std::string& name,
+                                                        std::vector<std::string> arguments, std::stop_token stop) {
+    auto output = engine.scripts.run({.script = "engine/kestrel/skills/worker-pool/scripts/" + name,
+                                      .arguments = std::move(arguments),
+                                      .limit = std::chrono::seconds(90),
+                                      .environment = worker_environment(engine, stop),
+                                      .folder = engine.layout.checkout()},
+                                     stop);
     if (!output && output.error().kind == common::ErrorKind::not_found)
         return fail("This version of the engine cannot switch a worker yet. Update the app, then try again.");
-    if (!output) return fail(output.error());
-    return output->exit.success() ? std::optional(common::to_utf8(output->out)) : std::nullopt;
+    return output;
 }
 
 common::Result<> pool_manage_retry_worker(Engine& engine, const std::string& worker, std::stop_token stop) {
@@ -111,7 +109,7 @@ common::Result<> pool_manage_retry_worker(Engine& engine, const std::string& wor
                                                   {"--workspace", engine.layout.workspace_dir(), "--repo",
                                                    engine.layout.checkout(), "retry", worker, "--in-place"},
                                                   std::move(stop)));
-    const Json answer = printed_object(output.value_or(""), Question::Object::first);
+    const Json answer = printed_object(output.out, Question::Object::first);
     if (answer["result"] == Json("restarted")) return {};
     return fail("Saved, but this worker did not restart (" + answer["why"].text_or("it did not say why") +
                 "). It uses the change the next time it starts.");
@@ -122,7 +120,7 @@ common::Result<> set_worker_model(Engine& engine, const std::string& worker, con
     if (!common::is_hex32(worker)) return fail("not a worker id");
     TRY(const auto output,
         run_worker_pool_script(engine, "worker_model.py", {"set", engine.layout.workspace_dir(), worker, model}, stop));
-    if (!output) return fail("That model could not be saved for this worker.");
+    if (!output.exit.success()) return fail("That model could not be saved for this worker.");
     return pool_manage_retry_worker(engine, worker, std::move(stop));
 }
 

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "commands/table.hpp"
+#include "platform/children.hpp"
 
 namespace engine {
 
@@ -22,10 +23,9 @@ common::Result<bool> resume_workers(Engine& engine, std::stop_token stop);      
 // Which workers have a terminal, as the engine tells it.
 common::Result<common::Json> worker_terminal_sessions(Engine& engine, std::stop_token stop);
 
-// What a script of the worker pool has printed. None when it ended with another code than 0.
-common::Result<std::optional<std::string>> run_worker_pool_script(Engine& engine, const std::string& name,
-                                                                  std::vector<std::string> arguments,
-                                                                  std::stop_token stop);
+// A script of the worker pool, run to its end. A failure is a sentence for the user.
+common::Result<platform::Output> run_worker_pool_script(Engine& engine, const std::string& name,
+                                                        std::vector<std::string> arguments, std::stop_token stop);
 // Starts a worker anew, so that it works with what has just been changed for it.
 common::Result<> pool_manage_retry_worker(Engine& engine, const std::string& worker, std::stop_token stop);
 

@@ -29,6 +29,13 @@ TEST_F(EngineTest, RestartsAWorkerWhereTheEngineCan) {
     }
 }
 
+TEST_F(EngineTest, SaysWhyAWorkerDidNotRestart) {
+    write(layout.engine_dir() / "kestrel/skills/worker-pool/scripts/pool_manage.py",
+          R"(print('waiting\n{"result":"failed","why":"busy"}'); exit(1))");
+    EXPECT_EQ(pool_manage_retry_worker(engine, std::string(32, 'a'), {}).error().text,
+              "Saved, but this worker did not restart (busy). It uses the change the next time it starts.");
+}
+
 TEST_F(EngineTest, ListsTheTerminalsOfWorkers) {
     add_worker_commands(table, engine);
     write_checkout(layout.checkout(), "echo '" + folder.path().native() + "'\n");
