@@ -193,8 +193,9 @@ void Menus::add_core_rows(Rows& rows) const {
         };
     };
     rows.add("core-restart", "  Restart Core", once_set_up([this](std::stop_token stop) {
-                 const auto outcome = supervision_.core.request_core_restart("tray", stop);
-                 if (!outcome && !stop.stop_requested()) tell("Restart Core", outcome);
+                 auto outcome = supervision_.core.request_core_restart("tray", stop);
+                 if (!outcome) outcome = common::fail("restart failed: " + outcome.error().text);
+                 if (!stop.stop_requested()) tell("Restart Core", outcome);
              }));
     rows.add("core-force-restart", "  Force Restart Core (all sessions)",
              once_set_up(control("restart-all", "Force Restart Core")));
