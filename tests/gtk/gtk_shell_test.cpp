@@ -367,7 +367,8 @@ int run_tests() {
     });
     tests.join();
     the_shell.reset();
-    std::filesystem::remove_all(data_folder);
+    std::error_code busy;  // WebKit's processes may still write there
+    std::filesystem::remove_all(data_folder, busy);
     return code;
 }
 
