@@ -74,6 +74,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       health_report_(engine_, std::string(version)),
       developer_mode_(engine_, [this] { menus_.refresh(); }),
       repair_assistant_(engine_, cloud_.session, [this] { agent_.supervise_running_core(); }),
+      onboarding_identity_(host, addresses_),
       connections_(engine_, agent_.supervision, cloud_, [this] { prewarm_glance("client ready"); }),
       chat_(engine_, cloud_),
       voice_(engine_, agent_.accounts, cloud_),
@@ -222,6 +223,7 @@ void Program::fill_table() {
     health_report_.add_commands(table_);
     developer_mode_.add_commands(table_);
     repair_assistant_.add_commands(table_);
+    onboarding_identity_.add_commands(table_);
     table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });
     table_.add(
         "set_agent_activation_pref", {"activated"},

@@ -34,6 +34,7 @@
 #include "health/developer_mode.hpp"
 #include "health/diagnostics.hpp"
 #include "health/health_report.hpp"
+#include "health/onboarding_identity.hpp"
 #include "health/preflight.hpp"
 #include "health/repair_assistant.hpp"
 #include "logging/boot_record.hpp"
@@ -127,6 +128,7 @@ private:
     health::HealthReport health_report_;
     health::DeveloperMode developer_mode_;
     health::RepairAssistant repair_assistant_;
+    health::OnboardingIdentity onboarding_identity_;
     connections::Connections connections_;
     chat::Chat chat_;
     voice::Voice voice_;

@@ -59,8 +59,8 @@ void append_hex(std::string& text, std::string_view bytes) {
     sodium_bin2hex(text.data() + start, 2 * bytes.size() + 1, bytes_of(bytes), bytes.size());
 }
 
-bool is_hex32(std::string_view text) {
-    return text.size() == 32 && text.find_first_not_of("0123456789abcdef") == std::string_view::npos;
+bool is_hex(std::string_view text, size_t digits) {
+    return text.size() == digits && text.find_first_not_of("0123456789abcdef") == std::string_view::npos;
 }
 
 bool is_same_secret(std::string_view one, std::string_view other) {

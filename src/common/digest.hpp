@@ -15,7 +15,8 @@ std::string sha256_hex(std::string_view bytes);     // 64 digits; a short finger
 uint64_t siphash(std::string_view bytes);
 
 void append_hex(std::string& text, std::string_view bytes);
-bool is_hex32(std::string_view text);  // exactly 32 digits
+bool is_hex(std::string_view text, size_t digits);  // exactly so many
+inline bool is_hex32(std::string_view text) { return is_hex(text, 32); }
 
 // Takes as long wherever they differ, so that nobody can guess a secret letter by letter. An empty one is no secret.
 bool is_same_secret(std::string_view one, std::string_view other);

@@ -24,10 +24,6 @@ constexpr const char* digest_marker = "wyf-bunting.wheel-sha256";
 constexpr const char* sign_in_note = "sealed-sign-in.txt";
 constexpr std::string_view being_removed = ".removing";
 
-bool is_digest(std::string_view text) {
-    return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == text.npos;
-}
-
 Path python_of(const Path& environment) { return environment / "bin/python3"; }
 
 std::vector<Path> entries_of(const Path& folder) {
@@ -158,7 +154,7 @@ AgentPackage carried_agent_package(const engine::Layout& layout) {
     const std::string name = fmt::format("wyf_bunting-{}-py3-none-any.whl", agent_package_version);
     if (const auto wheel = layout.resolve_engine_resource("engine/runtime/wheels/windows/" + name)) {
         const std::string text = platform::read_file(wheel->native() + ".sha256").value_or("");
-        if (is_digest(common::trim(text))) return {wheel, std::string(common::trim(text))};
+        if (common::is_hex(common::trim(text), 64)) return {wheel, std::string(common::trim(text))};
     }
     return {layout.resolve_engine_resource("engine/runtime/wheels/" + name), ""};
 }

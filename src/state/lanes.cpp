@@ -28,7 +28,8 @@ constexpr std::string_view taken_names[] = {"wayfarer",
                                             parked_file,
                                             homeserver_file,
                                             user_started_file,
-                                            "active-homeserver-base"};
+                                            "active-homeserver-base",
+                                            "wyf-mcp.json"};
 
 bool is_lane_folder(std::string_view name) {
     const auto is_plain = [](char letter) {
@@ -302,8 +303,7 @@ bool Lanes::is_connected(std::string_view key) const {
 }
 
 Result<EnvValues> Lanes::environment(const Lane& lane) const {
-    TRY(const auto text,
-        platform::read_file_if_present(folder() / (lane.is_primary() ? "wayfarer" : lane.host) / ".env"));
+    TRY(const auto text, platform::read_file_if_present(folder() / lane.folder() / ".env"));
     return common::env_values(text.value_or(""));
 }
 
@@ -418,7 +418,7 @@ Result<> Lanes::keep_running(const Guard&, const std::string& key) {
 }
 
 Result<> Lanes::set(const Guard&, const Lane& lane, const Variables& variables) {
-    const Path file = folder() / (lane.is_primary() ? "wayfarer" : lane.host) / ".env";
+    const Path file = folder() / lane.folder() / ".env";
     return set_variables(file, variables, common::EnvQuotes::single);
 }
 

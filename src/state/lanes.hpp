@@ -31,7 +31,8 @@ struct Lane {
     std::string host = {};  // "chat.example.org"; empty for the primary lane
 
     bool is_primary() const { return host.empty(); }
-    std::string key() const;  // "chat_dexample_dorg"; "primary"
+    std::string key() const;                                                 // "chat_dexample_dorg"; "primary"
+    std::string folder() const { return is_primary() ? "wayfarer" : host; }  // below DATA/channels
 };
 
 // That of a chat server: the primary one for the maker's own, and where there is none. Fails for a name that cannot be

@@ -10,7 +10,8 @@ inline std::string text_of(const common::Result<shell::Answer>& answer) {
 
 // For tests that look at the failure's kind, too.
 inline common::Result<common::Json> run_command(const commands::Table& table, const std::string& name,
-                                                const common::Json& arguments = common::Json::Object()) {
+                                                const common::Json& arguments = common::Json::Object(),
+                                                std::stop_token stop = {}) {
     const commands::Command* command = table.find(name);
     if (!command) return common::fail("there is no such command");
     TRY(const shell::Answer answer, command->run({.caller = {"main", "http://localhost:44548"},
@@ -18,12 +19,12 @@ inline common::Result<common::Json> run_command(const commands::Table& table, co
                                                   .arguments = arguments,
                                                   .channel = {},
                                                   .answer = {}},
-                                                 {}));
+                                                 std::move(stop)));
     return std::get<common::Json>(answer);
 }
 
 inline std::string call(const commands::Table& table, const std::string& name,
-                        const common::Json& arguments = common::Json::Object()) {
-    const auto answer = run_command(table, name, arguments);
+                        const common::Json& arguments = common::Json::Object(), std::stop_token stop = {}) {
+    const auto answer = run_command(table, name, arguments, std::move(stop));
     return answer ? common::write_json(*answer) : "!" + answer.error().text;
 }

@@ -31,6 +31,7 @@ TEST_F(LanesTest, BelongToChatServers) {
         {"wayfarer", "", ""},  // would be the primary lane's folder
         {"ALL", "", ""},
         {"active-homeserver", "", ""},
+        {"wyf-mcp.json", "", ""},
     };
     for (const auto& [server, host, key] : cases) {
         const auto lane = lane_of_server(addresses, server);
