@@ -8,6 +8,7 @@
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "health/feedback_preferences.hpp"
+#include "health/tutorial_inputs.hpp"
 #include "logging/log_commands.hpp"
 #include "platform/files.hpp"
 #include "state/agent_activation.hpp"
@@ -224,6 +225,7 @@ void Program::fill_table() {
     developer_mode_.add_commands(table_);
     repair_assistant_.add_commands(table_);
     onboarding_identity_.add_commands(table_);
+    health::add_tutorial_commands(table_, engine_);
     table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });
     table_.add(
         "set_agent_activation_pref", {"activated"},
