@@ -7,6 +7,7 @@
 #include "cloud/activation_hold.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
+#include "health/browser_extension.hpp"
 #include "health/feedback_preferences.hpp"
 #include "health/tutorial_inputs.hpp"
 #include "logging/log_commands.hpp"
@@ -226,6 +227,7 @@ void Program::fill_table() {
     repair_assistant_.add_commands(table_);
     onboarding_identity_.add_commands(table_);
     health::add_tutorial_commands(table_, engine_);
+    table_.add("chrome_extension_status", {}, [this] { return health::detect_browser_extension(host_, addresses_); });
     table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });
     table_.add(
         "set_agent_activation_pref", {"activated"},

@@ -67,7 +67,6 @@ struct Diagnostics {
     std::vector<std::string> home_variants;
     // What only others can tell; null as long as nobody does.
     std::function<common::Json(std::stop_token)> permissions = [](auto) { return common::Json(); };
-    std::function<common::Json(std::stop_token)> chrome = [](auto) { return common::Json(); };
     std::function<common::Json(Stage, std::stop_token)> preflight = [](auto, auto) { return common::Json(); };
     std::shared_ptr<Inquiry> inquiry = std::make_shared<Inquiry>();
 };

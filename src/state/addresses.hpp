@@ -79,7 +79,8 @@ struct Addresses {
     UsageHosts usage_hosts;
     DownloadPages download_pages;
     DownloadHosts download_hosts;
-    std::string portal_page = "https://www.debian.org/";  // answers whoever has reached the internet
+    std::string chrome_extension_page = "https://claude.ai/chrome";  // where Chrome's Claude extension is to be had
+    std::string portal_page = "https://www.debian.org/";             // answers whoever has reached the internet
     std::vector<std::string> update_endpoints = {"https://releases.wyf.example/quill/latest.json"};
     // A minisign public key file in base64. Whoever publishes a build signs its updates with the other half of his own.
     std::string update_public_key =
@@ -108,6 +109,7 @@ struct Addresses {
                                common::member("usage_hosts", &Addresses::usage_hosts),
                                common::member("download_pages", &Addresses::download_pages),
                                common::member("download_hosts", &Addresses::download_hosts),
+                               common::member("chrome_extension_page", &Addresses::chrome_extension_page),
                                common::member("portal_page", &Addresses::portal_page),
                                common::member("update_endpoints", &Addresses::update_endpoints),
                                common::member("update_public_key", &Addresses::update_public_key));
