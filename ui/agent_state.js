@@ -79,8 +79,14 @@ function describeRunning(status, { usesKey }) {
   };
 }
 
-function describeAbsent(status, { away, hasChosen, isInstalled, installing }) {
+function describeAbsent(status, { away, hasChosen, isInstalled, installing, isOff, startsAfterSignIn }) {
   const runtime = status.core_runtime;
+  if (isOff)
+    return {
+      title: "Your agent is off",
+      advice: "It was switched off, so it doesn't start by itself.",
+      action: "switch on",
+    };
   const refusal = status.core_prereq_reason ?? status.core_refusal_reason;
   if (refusal && installing.runtime !== runtime) return describeRefusal(refusal, status);
   if (status.core_hold_reason)
@@ -88,6 +94,13 @@ function describeAbsent(status, { away, hasChosen, isInstalled, installing }) {
       title: "Your agent is paused",
       advice: `It goes on by itself${status.quota_reset_at ? ` ${describeTime(status.quota_reset_at)}` : ""}.`,
       detail: status.core_hold_reason,
+    };
+
+  if (startsAfterSignIn)
+    return {
+      title: "Your agent is not running",
+      advice: "You have started over. It starts by itself once you have signed in.",
+      action: "start",
     };
 
   if (isInstalled === undefined) return { title: "Looking for your agent…" };
@@ -110,8 +123,9 @@ function describeAbsent(status, { away, hasChosen, isInstalled, installing }) {
 }
 
 // What is known beside the status: whether a coding assistant is chosen (`hasChosen`) and there (`isInstalled`), how that
-// went in this window (`installing`), whether it `usesKey`, and for how many milliseconds the agent is `away`. The answer
-// has a title and perhaps an advice, a detail, an action, and the `runtime` that it would set up.
+// went in this window (`installing`), whether it `usesKey`, and for how many milliseconds the agent is `away`; whether it
+// `isOff`, or `startsAfterSignIn`. The answer has a title and perhaps an advice, a detail, an action, and the `runtime`
+// that it would set up.
 export function describeAgent(status, known) {
   return status.core_running ? describeRunning(status, known) : describeAbsent(status, known);
 }

@@ -2,6 +2,7 @@
 
 import { PageTerminal, whenShown } from "./page_terminal.js";
 import { explain } from "./problems.js";
+import { startAgent } from "./start.js";
 
 // The `runtime` whose installer runs; or the one that `failed` last, and the `problem`. Each `attempt` has a number.
 export const installing = { attempt: 0 };
@@ -67,7 +68,6 @@ export async function finishInstallation({ ok, reason }) {
   if (!runtime) return;
   if (!ok)
     return end(isStopped ? "Nothing was installed." : (reasons[reason] ?? "The installer ended before it was done."));
-  if ((await wyf.invoke("get_core_runtime")) === runtime)
-    await wyf.invoke("retry_engine_start", { reason: "its coding assistant was installed" });
+  if ((await wyf.invoke("get_core_runtime")) === runtime) await startAgent("its coding assistant was installed");
   end();
 }

@@ -10,6 +10,7 @@ import { explain } from "./problems.js";
 import { showRecordingBar } from "./recording_bar.js";
 import { followSeeing } from "./seeing.js";
 import { askAccount, signIn } from "./sign_in.js";
+import { forgetPromise, isStartPromised, startAgent } from "./start.js";
 import { AgentTerminal } from "./terminal.js";
 
 const element = (id) => document.getElementById(id);
@@ -38,6 +39,7 @@ const actions = {
   "set up": ["Set it up", setUp],
   "set up again": ["Try again", setUp],
   start: ["Start it", start],
+  "switch on": ["Switch it on", switchOn],
   "start again": ["Try again", start],
   "sign in": ["Sign in", openSignIn],
 };
@@ -53,8 +55,13 @@ async function setUp() {
 }
 
 async function start() {
-  await wyf.invoke("retry_engine_start", { reason: "asked for in the window" });
+  await startAgent("asked for in the window");
   lastRunning = performance.now();
+}
+
+async function switchOn() {
+  await wyf.invoke("set_agent_activation_pref", { activated: true });
+  await start();
 }
 
 async function openSignIn() {
@@ -115,14 +122,18 @@ function askForMore({ core_runtime: runtime, claude_authed: isSignedIn }) {
 
 async function showAgent() {
   const status = await wyf.invoke("console_status");
+  if (status.core_running && !isRunning) forgetPromise();
   isRunning = status.core_running;
   if (isRunning) lastRunning = performance.now();
+  const isOff = !isRunning && (await wyf.invoke("get_agent_activation_pref")) === false;
   askForMore(status);
   const known = {
     away: performance.now() - lastRunning,
     hasChosen: localStorage.getItem(choiceKey) !== null,
     isInstalled: installed[status.core_runtime],
     installing,
+    isOff,
+    startsAfterSignIn: isStartPromised(),
     usesKey,
   };
   showWords(describeAgent(status, known), listFacts(status, known));

@@ -81,9 +81,13 @@ export class PageTerminal {
   #closed = new AbortController();
 
   // `write` gets what is typed, `resize` the new { rows, cols }; what goes wrong there is told to `showProblem`. An address
-  // opens with Ctrl+click, or with a click where `opensByClick`. `pageKeys` are those that the page takes.
-  constructor(element, { write, resize, showProblem, opensByClick = false, pageKeys, ...options }) {
-    const open = (url) => wyf.invoke("plugin:opener|open_url", { url }).catch(showProblem);
+  // opens with Ctrl+click, or with a click where `opensByClick`; `showLinkProblem` hears why not. `pageKeys` are those that
+  // the page takes.
+  constructor(
+    element,
+    { write, resize, showProblem, showLinkProblem = showProblem, opensByClick = false, pageKeys, ...options },
+  ) {
+    const open = (url) => wyf.invoke("plugin:opener|open_url", { url }).catch(showLinkProblem);
     const activate = (event, url) => (opensByClick || event.ctrlKey) && open(url);
     const terminal = (this.#terminal = new Terminal({
       allowProposedApi: true, // for the widths of characters

@@ -36,10 +36,20 @@ const sentences = [
     "Tessel runs for another user of this computer, in your agent's place. Ask them to quit it, then try again.",
   ],
   [/^token saved|^gateway restart/, "Your agent could not join, and stays where it was. Try again with “Switch”."],
+  [
+    /^this PC's connection belongs to (\S+), not/,
+    (_, owner) => `This connection belongs to ${owner}. Sign in to the chat as them first.`,
+  ],
+  [
+    /^this PC's lane for (\S+) runs/,
+    (_, server) => `The connection to ${server} is damaged. Add that server again, then start over.`,
+  ],
+  [/^parse (.*?): /, (_, file) => `The file ${file} is damaged. Mend or delete it.`],
   [/^lane .* kept, but/, "It is saved. Your agent connects with its next start."],
 
   // The cloud
   [/^sign-in timed out/, "You did not sign in in time. Try again."],
+  [/^no program on this computer opens/, "No browser is set to open links. Choose one in your desktop's settings."],
   [/^could not open browser|did not open a browser/, "No browser opened. Choose one in your desktop's settings."],
   [/^cloud returned 5/, "The cloud has a problem of its own. Try again later."],
   [/^cloud returned|^unexpected (redeem|mint) response|^challenge mismatch|^redeem response/, unsure],
@@ -64,6 +74,7 @@ const sentences = [
   [/^skill id .* cannot be published/, "Only a skill with a name of three letters or more can be published."],
 
   // The coding assistants
+  [/^the app's (.+) is not installed/, (_, name) => `${name} is not installed yet. Install it first.`],
   [/^install stopped|^install (exited 3|timed out)/, "The download failed. Make sure that this computer is online."],
   [
     /^could not install (Claude Code|Codex): .*/,

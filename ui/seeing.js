@@ -6,20 +6,25 @@ const pause = 3_000;
 let runs = 0;
 let wasActive; // unknown at first
 
-// Somebody else may end it, too.
+// Somebody else may end it, too, of which the program tells.
 async function follow() {
   const run = ++runs;
   const { active } = await readSeeing();
-  const isBarThere = () => wyf.invoke("plugin:window|is_visible", { label: "recording-bar" }).catch(() => false);
-  const isMissing = active && !(await isBarThere());
   if (run !== runs) return;
   if (active) localStorage[beginKey] ??= Date.now();
   else delete localStorage[beginKey];
-  if (isMissing) wyf.invoke("recording_bar_show");
   if (!active && wasActive) wyf.invoke("recording_bar_hide");
   if (active !== wasActive) document.dispatchEvent(new CustomEvent("acted", { detail: {} })); // for the settings
   wasActive = active;
-  if (active) setTimeout(() => run === runs && follow(), pause);
+  if (active) keepBar(run);
+}
+
+// It can be closed like any window.
+async function keepBar(run) {
+  const isThere = await wyf.invoke("plugin:window|is_visible", { label: "recording-bar" }).catch(() => false);
+  if (run !== runs) return;
+  if (!isThere) wyf.invoke("recording_bar_show");
+  setTimeout(() => run === runs && keepBar(run), pause);
 }
 
 // An engine that does not answer sees nothing.

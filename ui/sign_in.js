@@ -1,7 +1,9 @@
 // Signs a coding assistant in for the agent. It does that itself, in a terminal that subjects/accounts.js shows.
 
+import { h } from "./elements.js";
 import { PageTerminal, whenShown } from "./page_terminal.js";
 import { explain } from "./problems.js";
+import { startAgent } from "./start.js";
 
 export const core = { agentId: "@core:localhost", runtime: "kestrel" }; // there is one, whatever the id
 // Also whether it works with a key, of which its coding assistant alone says nothing.
@@ -10,6 +12,7 @@ export const askAccount = () => wyf.invoke("agent_account_status", core);
 export const signingIn = {}; // the `runtime` while its terminal is open, and the `problem` of the last time
 let tell = () => {}; // whoever waits for the end
 let last; // terminal
+let linkProblem; // why a click on an address there did not open it
 
 const showChange = () => document.dispatchEvent(new CustomEvent("acted", { detail: {} }));
 
@@ -32,6 +35,12 @@ export function signIn(runtime) {
 // Who comes back from the browser later finds his agent restarted all the same.
 export const closeSignIn = () => end(false);
 
+// Below its terminal, which `open` gets, stands why no browser has opened.
+export const showScreen = (open) => [
+  h("div", { class: "wide screen", ref: open }),
+  linkProblem && h("p", { class: "wide problem", role: "alert" }, linkProblem),
+];
+
 export function openTerminal(element) {
   const whose = { coreRuntime: signingIn.runtime };
   if (element) whenShown(element, () => startSignIn(element, whose, (problem) => end(false, problem))); // else it is closed
@@ -40,10 +49,15 @@ export function openTerminal(element) {
 // `whose` it is says what the program is given.
 export function startSignIn(element, whose, showProblem) {
   last?.close();
+  linkProblem = undefined;
   const terminal = (last = new PageTerminal(element, {
     write: (data) => wyf.invoke("core_login_write", { data }),
     resize: ({ rows, cols }) => wyf.invoke("core_login_resize", { rows, cols }),
     showProblem: () => {}, // it has ended, and says so
+    showLinkProblem: (problem) => {
+      linkProblem = explain(problem);
+      showChange();
+    },
     opensByClick: true,
     pageKeys: ["tab", "Shift+tab", "escape"], // nothing here needs them, and they lead out
   }));
@@ -62,7 +76,7 @@ export async function finishSignIn({ runtime, outcome, reason }) {
   const isSignedIn = outcome === "completed";
   end(isSignedIn, isSignedIn ? undefined : `The sign-in didn't finish. ${explain(reason)}`);
   if (!isSignedIn || (await wyf.invoke("get_core_runtime")) !== runtime) return;
-  await wyf.invoke("retry_engine_start", { reason: "signed in" });
+  await startAgent("signed in");
   await wyf.invoke("restart_core");
   showChange();
 }

@@ -39,7 +39,13 @@ common::Result<Json> VisionControl::vision_service_request(std::string method, c
     if (!reply->ok()) return fail(vision_reply_error(*reply));
     auto answer = common::parse_json(reply->body);
     if (!answer) return fail("vision control: bad JSON: " + answer.error().text);
-    const bool is_active = (*answer)["active"] == Json(true);
+    return answer;
+}
+
+common::Result<Json> VisionControl::ask(std::string method, const std::string& path, std::optional<std::string> body,
+                                        std::stop_token stop) {
+    auto answer = vision_service_request(std::move(method), path, std::move(body), std::move(stop));
+    const bool is_active = answer && (*answer)["active"] == Json(true);
     if (sees_.exchange(is_active) != is_active) engine_.events.emit("vision-changed", {});
     if (is_active) keep_asking();
     return answer;
@@ -50,14 +56,14 @@ void VisionControl::keep_asking() {
     engine_.tasks.run("vision", [this](std::stop_token stop) {
         if (!engine_.host.clock.sleep(5s, stop)) return;
         asks_ = false;
-        (void)vision_service_request("GET", "/vision/state", {}, std::move(stop));  // which goes on, if it still sees
+        (void)ask("GET", "/vision/state", {}, std::move(stop));  // which goes on, if it still sees
     });
 }
 
 void VisionControl::add_commands(commands::Table& table) {
     const auto add = [&](const char* name, const char* method, const char* path, std::optional<std::string> body = {}) {
         table.add(name, {}, [this, method, path, body](std::stop_token stop) {
-            return vision_service_request(method, path, body, std::move(stop));
+            return ask(method, path, body, std::move(stop));
         });
     };
     add("vision_state", "GET", "/vision/state");
@@ -68,7 +74,7 @@ void VisionControl::add_commands(commands::Table& table) {
 void VisionControl::stop() {
     const auto answered = std::make_shared<common::Signal>();
     engine_.tasks.run("vision-stop", [this, answered](std::stop_token stop) {
-        (void)vision_service_request("POST", "/vision/stop", {}, std::move(stop));
+        (void)ask("POST", "/vision/stop", {}, std::move(stop));
         answered->notify();
     });
     const common::TimeLimit limit(engine_.host.clock, 1s);

@@ -27,6 +27,8 @@ public:
 private:
     common::Result<common::Json> vision_service_request(std::string method, const std::string& path,
                                                         std::optional<std::string> body, std::stop_token stop);
+    common::Result<common::Json> ask(std::string method, const std::string& path, std::optional<std::string> body,
+                                     std::stop_token stop);
     void keep_asking();
 
     engine::Engine& engine_;

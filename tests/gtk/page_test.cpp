@@ -98,6 +98,9 @@ protected:
         {"app_update_current_state", Json::Object{{"status", "none"}}},
         {"claude_import_scan", Json::Object{{"sessions", 0}}},
         {"claude_install_check", Json::Object{{"installed", true}}},
+        {"lane_status", Json::Object{{"account_bound", true}}},
+        {"sign_in_lanes",
+         Json::Object{{"active", nullptr}, {"parked", Json::Array()}, {"user_started", Json::Array()}}},
         {"agent_account_status",
          Json::Object{{"account", nullptr}, {"coreRuntime", "claude"}, {"usingApiKey", false}}}};
     std::map<std::string, int, std::less<>> calls_;  // how many came
@@ -1019,6 +1022,70 @@ TEST_F(OwnPage, SaysWhetherTheCodeForOpenClawIsSpent) {
         words_with(is_spent ? "The code is used up" : "You can use the same code again.");
     }
     EXPECT_EQ(calls_["openclaw_local_preflight"], 3) << "each is good for one attempt";
+}
+
+TEST_F(OwnPage, StartsOverAtOneServerAndSaysWhatBecameOfEachItem) {
+    const auto item = [](const char* id, bool required, Json::Array files) {
+        return Json::Object{{"id", id}, {"required", required}, {"checked", required}, {"files", std::move(files)}};
+    };
+    const Json engine = Json::Object{{"path", "/data/engine"}, {"bytes", 1'340'000'000}};
+    answers_["console_status"] = running;
+    answers_["sign_in_lanes"] =
+        Json::Object{{"active", "two_dexample"}, {"parked", Json::Array{"primary"}}, {"user_started", Json::Array()}};
+    answers_["onboarding_reset_plan"] =
+        Json::Object{{"items", Json::Array{item("stop-engine", true, {}), item("connection", true, {}),
+                                           item("refresh-engine", true, {engine}), item("claude-signout", false, {})}}};
+    open_page("/#/this-program");
+    words_with("See what goes");
+    press("See what goes");
+    words_with("1.3 GB");
+    press(state::Addresses().product_domains.front().c_str());
+    words_with("connection to " + state::Addresses().product_domains.front());
+    press("two.example");
+    words_with("connection to two.example");
+    const auto start_over = [&] {
+        press("Start over");
+        words_with("leaves two.example");
+        press("Start over");
+        return take("onboarding_reset_apply");
+    };
+    press("Sign out of Claude Code");
+    Call reset = start_over();
+    EXPECT_EQ(
+        reset.arguments,
+        Json(Json::Object{{"homeserver", "https://two.example"},
+                          {"items", Json::Array{"stop-engine", "connection", "refresh-engine", "claude-signout"}}}));
+    reset.answer(common::fail("this PC's connection belongs to @ann:two.example, not @bob:two.example"));
+    words_with("This connection belongs to @ann:two.example.");
+    start_over().answer(
+        common::fail("Reset stopped. stop-engine: done; connection: failed (stat /a (b); c: No space "
+                     "left on device); refresh-engine: not run; claude-signout: not run"));
+    const std::string words = words_with("Not all is done");
+    for (const char* said : {"It has stopped.", "This has failed. The disk is full.", "This was not done."})
+        EXPECT_TRUE(words.contains(said)) << words;
+
+    // The agent starts with the next sign-in, and only with that one.
+    answers_["console_status"] = Json::Object{{"core_running", false}, {"core_runtime", "claude"}};
+    press("Connections");
+    for (const int starts : {1, 1}) {
+        words_with("Chat server");
+        type("Chat server", "two.example");
+        answer("connect_code_handoff", Json::Object{{"server", "two.example"}});
+        words_with("Your agent is connected to two.example.");
+        EXPECT_EQ(calls_["retry_engine_start"], starts);
+    }
+}
+
+TEST_F(OwnPage, SwitchesOnAnAgentThatIsOff) {
+    answers_["console_status"] = Json::Object{{"core_running", false}, {"core_runtime", "claude"}};
+    answers_["get_agent_activation_pref"] = false;
+    open_page();
+    words_with("Your agent is off", "Start it");
+    press("Switch it on");
+    EXPECT_EQ(answer("set_agent_activation_pref")["activated"], Json(true));
+    answers_["get_agent_activation_pref"] = true;
+    answer("retry_engine_start");
+    words_with("Your agent is starting");
 }
 
 TEST_F(OwnPage, LeadsThroughAnUpdate) {

@@ -1,7 +1,7 @@
 import { describeTime, names } from "../agent_state.js";
 import { ask, button, group, h, note, row, when } from "../elements.js";
 import { install } from "../install.js";
-import { askAccount, closeSignIn, core, finishSignIn, openTerminal, signIn, signingIn } from "../sign_in.js";
+import { askAccount, closeSignIn, core, finishSignIn, openTerminal, showScreen, signIn, signingIn } from "../sign_in.js";
 
 export const asks = {
   agent: () => wyf.invoke("console_status"),
@@ -19,7 +19,7 @@ const showSignIn = (runtime) =>
       text: "Go on in your browser. If it has not opened, click the address. Your agent then restarts.",
       actions: [button("Close", closeSignIn)],
     },
-    h("div", { class: "wide screen", ref: openTerminal }),
+    showScreen(openTerminal),
   );
 
 async function change({ id, label }, isRunning) {

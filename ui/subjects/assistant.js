@@ -1,6 +1,7 @@
 import { names } from "../agent_state.js";
 import { ask, choice, field, group, note, when } from "../elements.js";
 import { signIn } from "../sign_in.js";
+import { startAgent } from "../start.js";
 
 const models = { default: "Claude Code's own choice", opus: "Opus", sonnet: "Sonnet", haiku: "Haiku", fable: "Fable" };
 
@@ -27,7 +28,7 @@ export const events = {
 async function change(runtime, agent, tell) {
   if (!agent?.core_running) {
     await wyf.invoke("set_core_runtime", { runtime });
-    await wyf.invoke("retry_engine_start", { reason: "another coding assistant was chosen" }); // installs it, too
+    await startAgent("another coding assistant was chosen"); // installs it, too
     return;
   }
   const name = names[runtime];

@@ -2,6 +2,7 @@ import { account, findWays, link, signIn, signOut } from "../chat_account.js";
 import { button, field, group, h, onOff, row, when } from "../elements.js";
 import { addRoom, readRooms, setAgent, wakeAgents } from "../room_agents.js";
 import { closeRoomApp, openRoomApp, RoomApp } from "../room_app.js";
+import { keepPromise } from "../start.js";
 
 let choice; // of ways to sign in, where the server has several
 let app; // the one that is shown
@@ -16,6 +17,7 @@ export const events = {
 async function enter(server, way, tell) {
   if ((await signIn(server, way, tell)) === false) return false;
   choice = undefined;
+  await keepPromise();
   await wakeAgents().catch(() => {
     throw "You are signed in, but the agents in your rooms still rest. Sign out and in again to wake them.";
   });

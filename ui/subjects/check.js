@@ -1,4 +1,4 @@
-import { button, group, row, when } from "../elements.js";
+import { button, describeSize, group, row, when } from "../elements.js";
 
 // What each check is about.
 const parts = {
@@ -65,13 +65,11 @@ const inDownload = {
   "proxy auth": () => "Your proxy wants a name and a password. Enter them in the system's settings, then check again.",
 };
 
-const gigabytes = (bytes) => (bytes / 1e9).toFixed(1);
-
 // What is wrong and the one thing to do about it; nothing where it doesn't matter to the agent.
 const words = {
   reachability: ({ reason }) => reason === "no-internet" && inNetwork[reason](),
   disk: ({ free_bytes: free, need_bytes: need }) =>
-    `${gigabytes(free)} GB are free, and your agent needs ${gigabytes(need)} GB. Make room, then check again.`,
+    `${describeSize(free)} are free, and your agent needs ${describeSize(need)}. Make room, then check again.`,
   ports: ({ holder, port }) =>
     `${holder ? `The program ${holder}` : "A program of another user"} uses port ${port}. End it, then check again.`,
   "stray-kestrel": ({ pid }) => `Another copy of them runs as process ${pid}. End it, then check again.`,

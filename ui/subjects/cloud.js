@@ -1,5 +1,6 @@
 import { button, group, h, row, when } from "../elements.js";
 import { explain } from "../problems.js";
+import { keepPromise } from "../start.js";
 
 export const asks = { account: () => wyf.invoke("cloud_session_status") };
 
@@ -17,7 +18,7 @@ function signIn() {
     problem = reason && explain(reason);
     document.dispatchEvent(new CustomEvent("acted", { detail: {} }));
   };
-  mine.then(() => end(), end);
+  mine.then(keepPromise).then(() => end(), end);
 }
 
 let staying; // the account of whoever could not be signed out, while nobody can tell who is signed in

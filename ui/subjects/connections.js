@@ -1,7 +1,8 @@
 import { ask, button, field, group, note, row, when } from "../elements.js";
+import { addressOf, readServers } from "../servers.js";
+import { keepPromise } from "../start.js";
 
 const title = "Your agent must be let in again";
-const makersServer = "wayfarer.example"; // that of the primary lane
 
 // A messenger's keys, by the names of its variables.
 const messengers = {
@@ -18,7 +19,7 @@ async function readKeys() {
 export const asks = {
   reenrolment: () => wyf.invoke("reenroll_current_state"),
   offer: () => wyf.invoke("core_connect_offer"),
-  lanes: () => wyf.invoke("sign_in_lanes"),
+  servers: readServers,
   keys: readKeys,
   stand: () => wyf.invoke("agent_stand_view"),
 };
@@ -39,6 +40,7 @@ async function add(name, tell) {
   tell({ words: "Your browser is open. Go on there.", cancel });
   try {
     const { server, warning } = await wyf.invoke("connect_code_handoff", { server: name });
+    await keepPromise();
     return warning
       ? `${server} was added, but ${warning.replace("Kestrel", "your agent")}.`
       : `Your agent is connected to ${server}.`;
@@ -106,6 +108,7 @@ async function connect(code, tell) {
   if (!URL.canParse(homeserver)) throw "This is no connect code. One begins with the address of its chat server.";
   tell({ words: "Connecting…" });
   const outcome = await write(code, homeserver);
+  await keepPromise();
   const server = new URL(homeserver).host;
   const offer = await asks.offer();
   if (offer?.server === server) return decide(offer);
@@ -116,24 +119,13 @@ async function connect(code, tell) {
   return outcomes.some((text) => text.includes("gateway restarting")) ? joinServer(server) : outcome;
 }
 
-// "two_dexample" is two.example.
-const letters = { _d: ".", _h: "-", _u: "_" };
-const nameServer = (lane) => (lane === "primary" ? makersServer : lane.replace(/_[dhu]/g, (code) => letters[code]));
-
-function showServer(lane, { active, user_started: kept }) {
-  const server = nameServer(lane);
-  if (lane === active) return row(server, { text: "Your agent is here." });
-  const isKept = kept.includes(lane);
+function showServer({ lane, name, isActive, isKept }) {
+  if (isActive) return row(name, { text: "Your agent is here." });
   const keep = button("Keep running", () => wyf.invoke("start_sign_in_lane", { lane }).then(() => {}));
-  return row(server, {
+  return row(name, {
     text: isKept ? "Keeps running." : "Rests while your agent is elsewhere.",
-    actions: [!isKept && keep, button("Switch", () => moveTo(`https://${server}`).then(() => {}))].filter(Boolean),
+    actions: [!isKept && keep, button("Switch", () => moveTo(addressOf(name)).then(() => {}))].filter(Boolean),
   });
-}
-
-function showServers(lanes) {
-  const all = new Set([lanes.active, ...lanes.user_started, ...lanes.parked]);
-  return [...all].filter((lane) => lane && lane !== "all").map((lane) => showServer(lane, lanes));
 }
 
 const showKey = (channel, key, name, isSet) =>
@@ -141,12 +133,12 @@ const showKey = (channel, key, name, isSet) =>
     wyf.invoke("write_channel_env", { channel, entries: { [key]: value } }).then(() => {}),
   );
 
-export const show = ({ reenrolment, offer, lanes, keys, stand }) => [
+export const show = ({ reenrolment, offer, servers, keys, stand }) => [
   group(
     "Where your agent can be reached",
     reenrolment.value?.status === "pending" && showReenrolment(reenrolment.value),
     offer.value ? showOffer(offer.value) : joined && note(joined),
-    when(lanes, showServers),
+    when(servers, (servers) => servers.map(showServer)),
     stand.value?.stand_id && note(`People there know it as ${stand.value.stand_id}.`),
     field("Chat server", { text: "You confirm it in your browser.", hint: "chat.example.org", does: "Add" }, add),
     field("Connect code", { text: "Where the server gave you one.", secret: true, does: "Connect" }, connect),

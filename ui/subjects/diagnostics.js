@@ -1,5 +1,5 @@
 import { names } from "../agent_state.js";
-import { button, group, note, onOff, row, when } from "../elements.js";
+import { button, describeSize, group, note, onOff, row, when } from "../elements.js";
 import { askAccount } from "../sign_in.js";
 
 const look = () => wyf.invoke("diagnostics_report", { journeyId: "", stage: "core" });
@@ -59,7 +59,7 @@ const showAgent = ({ core, auth, supervisor, install_lock: lock }, account) => [
 ];
 
 const showComputer = ({ disk, os, clock, network, browser }) => [
-  fact("Disk", disk, ({ free_bytes: free }) => free !== null && `${(free / 1e9).toFixed(1)} GB free`),
+  fact("Disk", disk, ({ free_bytes: free }) => free !== null && `${describeSize(free)} free`),
   fact("System", os, ({ product_version: version, build }) =>
     version ? `Version ${version}, Linux ${build}` : `Linux ${build}`,
   ),

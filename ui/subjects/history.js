@@ -1,4 +1,4 @@
-import { button, group, row, when } from "../elements.js";
+import { button, describeSize, group, row, when } from "../elements.js";
 
 const pause = 5_000;
 let isQueued = false; // the agent has been asked, and has not begun yet
@@ -48,8 +48,7 @@ export const show = ({ history, reading }) =>
       ({ sessions, projects, bytes }) => {
         if (!sessions) return [];
         const { working, note } = describeReading(reading.value);
-        const size = `${Math.ceil(bytes / 1e6).toLocaleString("en")} MB`;
-        const amount = `${count(sessions, "session")} in ${count(projects, "project")}, ${size}.`;
+        const amount = `${count(sessions, "session")} in ${count(projects, "project")}, ${describeSize(bytes)}.`;
         const offer = "Your agent can read them, and keeps a summary.";
         const step = nextStep(sessions, reading.value);
         return row("What you have done with Claude Code", {

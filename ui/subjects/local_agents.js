@@ -2,11 +2,12 @@ import { ask, button, choice, field, group, h, note, row } from "../elements.js"
 import { install } from "../install.js";
 import { known, names, remember } from "../local_agents.js";
 import { PageTerminal, wayOut, whenShown } from "../page_terminal.js";
-import { startSignIn } from "../sign_in.js";
+import { explain } from "../problems.js";
+import { showScreen, startSignIn } from "../sign_in.js";
 
 // The agent that is being set up: its `id` and `runtime`, what the program has found in the way, or the `reservation`.
 let plan;
-let runtime = "codex"; // on which the next one is to live
+let runtime; // on which the next one is to live: one that is installed, until the person has chosen
 // Its `conversation` is the one of the person's own with which it goes on; `conversations` are those to choose from.
 let isChanging = false; // then a question would hold up the change, and a change is refused while one is answered
 let looking;
@@ -24,7 +25,13 @@ async function look() {
   return last;
 }
 
-export const asks = { agents: () => (looking = look()) };
+async function findRuntime() {
+  const isInstalled = async (runtime) => (await wyf.invoke("claude_install_check", { runtime })).installed;
+  const found = runtime ?? (!(await isInstalled("codex")) && (await isInstalled("claude")) ? "claude" : "codex");
+  return (runtime ??= found);
+}
+
+export const asks = { agents: () => (looking = look()), runtime: findRuntime };
 
 async function change(work) {
   isChanging = true;
@@ -208,7 +215,7 @@ function showPlan() {
     return row(
       title,
       { text: "Go on in your browser. If it has not opened, click the address.", actions: [cancel] },
-      h("div", { class: "wide screen", ref: openSignIn }),
+      showScreen(openSignIn),
     );
   const isElsewhere = plan.served && !plan.needs;
   const remedy = isElsewhere
@@ -220,7 +227,7 @@ function showPlan() {
     : (remedies[plan.needs]?.() ?? button("Try again", checkAgain, next));
   return row(
     title,
-    { text: plan.lines.join(" "), actions: [remedy, cancel] },
+    { text: plan.lines.map(explain).join(" "), actions: [remedy, cancel] },
     plan.problem && h("p", { class: "wide problem", role: "alert" }, plan.problem),
   );
 }
@@ -286,10 +293,10 @@ const showForm = () => [
   field(
     "Set up an agent",
     { text: "By its name on its chat server.", hint: "@name:server", does: "Check" },
-    (id, tell) => {
+    async (id, tell) => {
       outcome = [];
       tell({ words: "Getting ready. The first time this takes a minute." });
-      return check(id, runtime);
+      return check(id, await findRuntime());
     },
   ),
 ];

@@ -1,0 +1,21 @@
+// Starts the agent. Who has started over was promised that it starts by itself once he has signed in again.
+
+const promise = "quill.starts-after-sign-in"; // is kept also by a page that is loaded anew
+
+export const promiseStart = () => localStorage.setItem(promise, "");
+export const isStartPromised = () => localStorage.getItem(promise) !== null;
+export const forgetPromise = () => localStorage.removeItem(promise);
+
+// One that is switched off stays so.
+export function startAgent(reason) {
+  forgetPromise();
+  return wyf.invoke("retry_engine_start", { reason });
+}
+
+// To be called after every sign-in that the page has led through.
+export async function keepPromise() {
+  if (!isStartPromised()) return;
+  const { core_running: isRunning } = await wyf.invoke("console_status");
+  if (isRunning) forgetPromise();
+  else await startAgent("signed in after starting over");
+}
