@@ -99,7 +99,7 @@ function describeAbsent(status, { away, hasChosen, isInstalled, installing, isOf
   if (startsAfterSignIn)
     return {
       title: "Your agent is not running",
-      advice: "You have started over. It starts by itself once you have signed in.",
+      advice: "You have started over, so it waits until you have signed in again.",
       action: "start",
     };
 

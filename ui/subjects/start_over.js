@@ -71,7 +71,7 @@ const showItem = ({ id, required, files }) => {
   const list = files.map(({ path, bytes }) => h("p", { key: path }, `${path} · ${describeSize(bytes)}`));
   const more =
     files.length > 0 &&
-    h("details", { class: "wide quiet" }, h("summary", {}, `What this is about: ${describeSize(size)}`), list);
+    h("details", { class: "wide quiet" }, h("summary", {}, `Files: ${describeSize(size)}`), list);
   const title = nameItem(id, server);
   const { text } = words[id];
   if (required) return row(title, { key: id, text }, more);
@@ -97,7 +97,7 @@ const describe = ({ id, outcome, detail }) =>
 function showResults() {
   const { server, items } = results;
   const hasFailed = items.some(({ outcome }) => outcome === "failed");
-  const connect = button("Connect it", () => void (location.hash = "#/connections"), { main: true });
+  const connect = button("Add a chat server", () => void (location.hash = "#/connections"), { main: true });
   return [
     items.map((item) => row(nameItem(item.id, server), { key: item.id, text: describe(item) })),
     hasFailed
