@@ -46,10 +46,11 @@ async function look(server) {
 // The program tells of a reset that has failed in one text: "Reset stopped. stop-engine: done; connection: failed (why)".
 const outcomes = { done: "done", "nothing to do": "not-found", failed: "failed", "not run": "not-run" };
 function readFailure(problem) {
-  if (!problem.startsWith("Reset stopped.")) throw problem;
   const [ids, ends] = [words, outcomes].map((table) => Object.keys(table).join("|"));
   const each = new RegExp(`(${ids}): (${ends})(?: \\((.*?)\\))?(?=; (?:${ids}): |$)`, "gs");
-  return [...problem.matchAll(each)].map(([, id, end, detail]) => ({ id, outcome: outcomes[end], detail }));
+  const found = [...problem.matchAll(each)].map(([, id, end, detail]) => ({ id, outcome: outcomes[end], detail }));
+  if (found.length === 0) throw problem; // nothing was begun
+  return found;
 }
 
 async function startOver(tell) {
