@@ -10,7 +10,7 @@ import { explain } from "./problems.js";
 import { showRecordingBar } from "./recording_bar.js";
 import { followSeeing } from "./seeing.js";
 import { askAccount, signIn } from "./sign_in.js";
-import { forgetPromise, isStartPromised, startAgent } from "./start.js";
+import { forgetPromise, isOff, isStartPromised, startAgent, switchOn } from "./start.js";
 import { AgentTerminal } from "./terminal.js";
 
 const element = (id) => document.getElementById(id);
@@ -38,9 +38,9 @@ let listening = Promise.resolve(); // for changes; gives what ends it
 const actions = {
   "set up": ["Set it up", setUp],
   "set up again": ["Try again", setUp],
-  start: ["Start it", start],
-  "switch on": ["Switch it on", switchOn],
-  "start again": ["Try again", start],
+  start: ["Start it", () => start()],
+  "switch on": ["Switch it on", () => start(switchOn)],
+  "start again": ["Try again", () => start()],
   "sign in": ["Sign in", openSignIn],
 };
 
@@ -54,14 +54,9 @@ async function setUp() {
   install(runtime).then((isDone) => isDone && (location.hash = "#/"));
 }
 
-async function start() {
-  await startAgent("asked for in the window");
+async function start(by = () => startAgent("asked for in the window")) {
+  await by();
   lastRunning = performance.now();
-}
-
-async function switchOn() {
-  await wyf.invoke("set_agent_activation_pref", { activated: true });
-  await start();
 }
 
 async function openSignIn() {
@@ -125,14 +120,13 @@ async function showAgent() {
   if (status.core_running && !isRunning) forgetPromise();
   isRunning = status.core_running;
   if (isRunning) lastRunning = performance.now();
-  const isOff = !isRunning && (await wyf.invoke("get_agent_activation_pref")) === false;
   askForMore(status);
   const known = {
     away: performance.now() - lastRunning,
     hasChosen: localStorage.getItem(choiceKey) !== null,
     isInstalled: installed[status.core_runtime],
     installing,
-    isOff,
+    isOff: !isRunning && (await isOff()),
     startsAfterSignIn: isStartPromised(),
     usesKey,
   };

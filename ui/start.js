@@ -12,6 +12,13 @@ export function startAgent(reason) {
   return wyf.invoke("retry_engine_start", { reason });
 }
 
+export const isOff = async () => (await wyf.invoke("get_agent_activation_pref")) === false;
+
+export async function switchOn() {
+  await wyf.invoke("set_agent_activation_pref", { activated: true });
+  await startAgent("switched on");
+}
+
 // To be called after every sign-in that the page has led through.
 export async function keepPromise() {
   if (!isStartPromised()) return;

@@ -651,6 +651,7 @@ TEST_F(OwnPage, TalksWithTheRepairAssistant) {
     words_with("New conversation. What is happening with Kestrel?");
     type("Your message", "Help");
     take("recovery_chat_send").answer(common::fail("Cloud login expired"));
+    words_with("Sign in first");
     press("Sign in to cloud account");
     answer("cloud_login_start", "u1");
     words_with("Signed in. You can send your message again.");

@@ -1,5 +1,6 @@
 import { describeRefusal } from "../agent_state.js";
 import { ask, button, group, note, row, when } from "../elements.js";
+import { isOff, switchOn } from "../start.js";
 
 const askStatus = () => wyf.invoke("console_status");
 
@@ -7,7 +8,11 @@ async function askCore() {
   const status = await askStatus();
   const hasAssistant =
     status.core_running || (await wyf.invoke("claude_install_check", { runtime: status.core_runtime }))?.installed;
-  return { isOwn: status.core_kind === "external", hasAssistant };
+  return {
+    isOwn: status.core_kind === "external",
+    hasAssistant,
+    isSwitchedOff: !status.core_running && (await isOff()),
+  };
 }
 
 export const asks = { health: () => wyf.invoke("agent_health"), core: askCore };
@@ -52,8 +57,10 @@ function describe({ starting, alive, condition, motion }) {
 
 const silent = { starting: "It has not answered yet.", down: "It has not answered for minutes." };
 
-function showCore(text, isRunning, { isOwn, hasAssistant } = {}) {
+function showCore(text, isRunning, { isOwn, hasAssistant, isSwitchedOff } = {}) {
   if (isOwn) return row("Your agent", { text: `${text} You run it yourself.` });
+  if (isSwitchedOff)
+    return row("Your agent", { text: "It was switched off.", actions: [button("Switch it on", switchOn)] });
   const setUp = button("Set it up", () => void (location.hash = "#/"));
   if (hasAssistant === false) return row("Your agent", { text: "It has no coding assistant yet.", actions: [setUp] });
   return row("Your agent", { text, actions: [button("Repair", () => repair(isRunning))] });
