@@ -38,9 +38,9 @@ let listening = Promise.resolve(); // for changes; gives what ends it
 const actions = {
   "set up": ["Set it up", setUp],
   "set up again": ["Try again", setUp],
-  start: ["Start it", () => start()],
+  start: ["Start it", start],
   "switch on": ["Switch it on", () => start(switchOn)],
-  "start again": ["Try again", () => start()],
+  "start again": ["Try again", start],
   "sign in": ["Sign in", openSignIn],
 };
 

@@ -43,7 +43,7 @@ async function look(server) {
   plan = { server, items, wanted: new Set(wanted.map(({ id }) => id)) };
 }
 
-// The program tells of a reset that has failed in one text: "Reset stopped. stop-engine: done; connection: failed (why)".
+// Of a reset that has failed the program tells in one text: "Reset stopped. stop-engine: done; connection: failed (…)".
 const outcomes = { done: "done", "nothing to do": "not-found", failed: "failed", "not run": "not-run" };
 function readFailure(problem) {
   const [ids, ends] = [words, outcomes].map((table) => Object.keys(table).join("|"));
@@ -97,11 +97,11 @@ const describe = ({ id, outcome, detail }) =>
 
 function showResults() {
   const { server, items } = results;
-  const hasFailed = items.some(({ outcome }) => outcome === "failed");
+  const isBrokenOff = items.some(({ outcome }) => ["failed", "not-run"].includes(outcome));
   const connect = button("Add a chat server", () => void (location.hash = "#/connections"), { main: true });
   return [
     items.map((item) => row(nameItem(item.id, server), { key: item.id, text: describe(item) })),
-    hasFailed
+    isBrokenOff
       ? row("Not all is done", { actions: [button("Look again", () => look(server), { main: true })] })
       : row("Your agent starts again once you have signed in", { actions: [connect] }),
   ];
