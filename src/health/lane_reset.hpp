@@ -27,7 +27,7 @@ struct LaneResetPlan {
     std::filesystem::path env_file;     // which all lanes share
     std::vector<std::string> env_keys;  // this one's in there
     std::filesystem::path connect_state;
-    std::vector<std::filesystem::path> remove_paths;
+    std::vector<std::filesystem::path> remove_paths;  // in the program's data folder
 };
 common::Result<LaneResetPlan> lane_reset_plan(engine::Engine& engine, const std::optional<std::string>& homeserver);
 

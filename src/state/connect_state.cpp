@@ -100,6 +100,20 @@ LaneState read_lane_state(const platform::Folders& folders, std::string_view lan
     return state;
 }
 
+Result<LaneOwner> read_lane_owner(const platform::Folders& folders, std::string_view lane) {
+    const std::string path = connect_state_path(folders);
+    const auto text = platform::read_file_if_present(path);
+    if (!text) return common::fail("read " + path + ": " + text.error().text);
+    const auto document = common::parse_json(text->value_or("{}"));
+    if (!document || !document->as_object())
+        return common::fail("parse " + path + ": " + (document ? "it is not a JSON object" : document.error().text));
+    const auto first_text = [&](const char* of_primary, const char* member) {
+        const auto text = lane == primary_lane ? text_in(*document, of_primary) : std::nullopt;
+        return text.value_or((*document)[name_of(member, lane)].text_or(""));
+    };
+    return LaneOwner{first_text("owner", "lane_account_"), first_text(primary_agent_id, agent)};
+}
+
 std::optional<std::string> agent_of_lane(const platform::Folders& folders, std::string_view lane,
                                          const common::Secret& token) {
     const Json document = platform::read_json(connect_state_path(folders));

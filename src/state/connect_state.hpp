@@ -39,6 +39,14 @@ struct LaneState {
 };
 
 LaneState read_lane_state(const platform::Folders& folders, std::string_view lane);
+
+// Whose the lane is. Empty texts are unknown ones.
+struct LaneOwner {
+    std::string account = {};  // the user's in the chat
+    std::string agent = {};
+};
+// Fails when the file is there and tells nothing: for those who must not take that for nobody's.
+common::Result<LaneOwner> read_lane_owner(const platform::Folders& folders, std::string_view lane);
 // The agent that the lane belongs to, while it has the token with which that was bound.
 std::optional<std::string> agent_of_lane(const platform::Folders& folders, std::string_view lane,
                                          const common::Secret& token);

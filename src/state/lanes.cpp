@@ -196,6 +196,14 @@ Result<Lane> lane_of_server(const Addresses& addresses, const std::optional<std:
     return Lane{host};
 }
 
+Names lane_variables(const Lane& lane) {
+    if (lane.is_primary())
+        return {token_variable, "REMOTE_TASK_TOKEN", "REMOTE_TASK_URL",       "WYF_REMOTE_URL",
+                "AGENT_MXID",   "AGENT_ID",          "REMOTE_PROACTIVE_ROOM", "REMOTE_PROACTIVE_TRUST_OK"};
+    const std::string suffix = "_" + upper_ascii(lane.key());
+    return {token_variable + suffix, "REMOTE_TASK_CHANNEL_DIR" + suffix};
+}
+
 common::Secret token_of_line(std::string_view line) {
     line = common::trim(line);
     const size_t equals = line.find('=');
@@ -431,10 +439,8 @@ Result<> Lanes::connect(const Guard& guard, const Lane& lane, const common::Secr
     if (agent) variables.push_back({"AGENT_MXID", agent});
     CHECK(set(guard, lane, variables));
     if (lane.is_primary()) return {};
-    const std::string suffix = upper_ascii(lane.key());
-    return set(guard, {},
-               {{std::string(token_variable) + "_" + suffix, token.reveal()},
-                {"REMOTE_TASK_CHANNEL_DIR_" + suffix, lane.host}});
+    const Names names = lane_variables(lane);
+    return set(guard, {}, {{names[0], token.reveal()}, {names[1], lane.host}});
 }
 
 namespace {

@@ -39,6 +39,9 @@ struct Lane {
 // a folder of its own.
 common::Result<Lane> lane_of_server(const Addresses& addresses, const std::optional<std::string>& homeserver);
 
+// The variables of wayfarer/.env that belong to the lane alone.
+std::vector<std::string> lane_variables(const Lane& lane);
+
 // What a line such as `WYF_REMOTE_TOKEN="https://chat.example.org%7Ct"` or the bare value says: an address, "|" and a
 // token, or a token alone.
 common::Secret token_of_line(std::string_view line);
