@@ -77,6 +77,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       developer_mode_(engine_, [this] { menus_.refresh(); }),
       repair_assistant_(engine_, cloud_.session, [this] { agent_.supervise_running_core(); }),
       onboarding_identity_(host, addresses_),
+      onboarding_reset_(engine_, agent_.supervision, agent_.accounts.store),
       connections_(engine_, agent_.supervision, cloud_, [this] { prewarm_glance("client ready"); }),
       chat_(engine_, cloud_),
       voice_(engine_, agent_.accounts, cloud_),
@@ -228,6 +229,7 @@ void Program::fill_table() {
     onboarding_identity_.add_commands(table_);
     health::add_tutorial_commands(table_, engine_);
     table_.add("chrome_extension_status", {}, [this] { return health::detect_browser_extension(host_, addresses_); });
+    onboarding_reset_.add_commands(table_);
     table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });
     table_.add(
         "set_agent_activation_pref", {"activated"},

@@ -35,6 +35,7 @@
 #include "health/diagnostics.hpp"
 #include "health/health_report.hpp"
 #include "health/onboarding_identity.hpp"
+#include "health/onboarding_reset.hpp"
 #include "health/preflight.hpp"
 #include "health/repair_assistant.hpp"
 #include "logging/boot_record.hpp"
@@ -129,6 +130,7 @@ private:
     health::DeveloperMode developer_mode_;
     health::RepairAssistant repair_assistant_;
     health::OnboardingIdentity onboarding_identity_;
+    health::OnboardingReset onboarding_reset_;
     connections::Connections connections_;
     chat::Chat chat_;
     voice::Voice voice_;

@@ -18,6 +18,7 @@
 #include "common/bug.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
+#include "common/time_text.hpp"
 #include "engine/engine_processes.hpp"
 #include "platform/computer.hpp"
 #include "platform/descriptor.hpp"
@@ -38,6 +39,12 @@ constexpr const char* build_id_file = "build-id.txt";
 
 void log(const std::string& line) { common::print_error("kestrel-engine: " + line); }
 
+Path refresh_wish(const Layout& layout) { return layout.data_dir() / "onboarding/engine-force-refresh"; }
+bool is_refresh_forced(const Layout& layout) {
+    std::error_code ignored;
+    return std::filesystem::exists(refresh_wish(layout), ignored);
+}
+
 std::string read_build_id(const Path& engine) { return platform::read_file(engine / build_id_file).value_or(""); }
 
 common::Failure system_failure(int number) { return fail(platform::system_error_text(number)); }
@@ -52,18 +59,19 @@ bool leads_to_another_folder(const Path& link, const Path& packaged) {
     return platform::lies_inside(link, packaged);
 }
 
+// The build identity is written last; the others belong to the user.
+const std::set<std::string> not_copied = {build_id_file, "kestrel/workspace", "channels", "run"};
+
 // Lists the packaged engine as if it were an archive. A link counts as what it names; one that leads to nothing that
 // could be copied is left out, for no later start could do better.
 Result<std::vector<ArchiveEntry>> list_packaged_engine(const Path& packaged) {
-    // The build identity is written last; the others belong to the user.
-    static const std::set<std::string> left_out = {build_id_file, "kestrel/workspace", "channels", "run"};
     std::vector<ArchiveEntry> entries;
     std::error_code error;
     constexpr auto follow = std::filesystem::directory_options::follow_directory_symlink;
     for (std::filesystem::recursive_directory_iterator entry(packaged, follow, error), end; !error && entry != end;
          entry.increment(error)) {
         std::string path = entry->path().native().substr(packaged.native().size() + 1);
-        const bool is_left_out = left_out.contains(path);
+        const bool is_left_out = not_copied.contains(path);
         struct stat status = {};
         ::stat(entry->path().c_str(), &status);
         std::error_code ignored;
@@ -120,8 +128,9 @@ std::string folder_of(const std::string& path) { return path.substr(0, path.cont
 // One run of the copy, into the folder `root`.
 class Refresh {
 public:
-    Refresh(int root, unsigned threads, std::stop_token stop)
-        : root_(root), threads_(threads), stop_(std::move(stop)) {}
+    // `is_forced` writes also what is the same already, or a link.
+    Refresh(int root, unsigned threads, bool is_forced, std::stop_token stop)
+        : root_(root), threads_(threads), is_forced_(is_forced), stop_(std::move(stop)) {}
 
     // Gives the file that holds an entry's content.
     using OpenContent = std::function<Descriptor(const ArchiveEntry&)>;
@@ -140,6 +149,7 @@ private:
 
     const int root_;
     const unsigned threads_;
+    const bool is_forced_;
     const std::stop_token stop_;
     std::map<std::string, bool> folders_{{"", true}};  // those that were made, and whether they are ours
     std::mutex mutex_;
@@ -153,7 +163,7 @@ Result<bool> Refresh::make_folder(const std::string& path) {
         struct stat old;
         if (errno != EEXIST || ::fstatat(root_, path.c_str(), &old, AT_SYMLINK_NOFOLLOW) != 0)
             return system_failure(errno);
-        is_ours = !S_ISLNK(old.st_mode);
+        is_ours = is_forced_ || !S_ISLNK(old.st_mode);
         // An older engine may have had a file of this name.
         if (is_ours && !S_ISDIR(old.st_mode) &&
             (::unlinkat(root_, path.c_str(), 0) != 0 || ::mkdirat(root_, path.c_str(), 0777) != 0))
@@ -167,7 +177,7 @@ Refresh::Outcome Refresh::write_file(const ArchiveEntry& entry, const OpenConten
     const std::string& path = entry.path;
     struct stat old;
     bool exists = ::fstatat(root_, path.c_str(), &old, AT_SYMLINK_NOFOLLOW) == 0;
-    if (exists && (S_ISLNK(old.st_mode) || is_current(old, entry))) return Outcome::already_there;
+    if (exists && !is_forced_ && (S_ISLNK(old.st_mode) || is_current(old, entry))) return Outcome::already_there;
 
     const Descriptor content = open_content(entry);
     if (!content) return Outcome::failed;
@@ -264,14 +274,14 @@ Result<std::vector<Source>> list_sources(const Layout& layout) {
 }
 
 // What the old files take does not count: each goes only when its successor is there.
-Result<> check_room(const Path& engine, const std::vector<Source>& sources) {
+Result<> check_room(const Path& engine, const std::vector<Source>& sources, bool is_forced) {
     constexpr uint64_t block = 4096, megabyte = 1'000'000;
     uint64_t needed = 0;
     for (const Source& source : sources)
         for (const ArchiveEntry& entry : source.entries) {
             struct stat old = {};
             ::lstat((engine / entry.path).c_str(), &old);
-            if (!entry.is_folder && !S_ISLNK(old.st_mode) && !is_current(old, entry))
+            if (!entry.is_folder && (is_forced || (!S_ISLNK(old.st_mode) && !is_current(old, entry))))
                 needed += (static_cast<uint64_t>(entry.size) + block - 1) / block * block;
         }
     const uint64_t free = platform::free_disk_bytes(engine).value_or(needed);
@@ -354,22 +364,99 @@ Result<> keep_local_changes(platform::Host& host, const Layout& layout) {
     return {};
 }
 
+bool is_same_file(const Path& one, const Path& other) {
+    std::error_code error;
+    const auto size = std::filesystem::file_size(one, error);
+    if (error || std::filesystem::file_size(other, error) != size || error) return false;
+    const auto content = platform::read_file(one), other_content = platform::read_file(other);
+    return content && other_content && *content == *other_content;
+}
+
+// Copies a file or link under a name that nothing else has there, unless it is there already.
+Result<> keep_file(const Path& file, Path kept) {
+    std::error_code error;
+    const bool is_link = std::filesystem::is_symlink(file, error);
+    while (std::filesystem::exists(std::filesystem::symlink_status(kept, error))) {
+        if (!is_link && is_same_file(file, kept)) return {};
+        kept += "~";
+    }
+    std::filesystem::create_directories(kept.parent_path(), error);
+    if (!error) std::filesystem::copy(file, kept, std::filesystem::copy_options::copy_symlinks, error);
+    if (error) return platform::system_failure("copy " + file.native() + " to " + kept.native(), error.value());
+    return {};
+}
+
+// What a user has added to the engine, or changed there, is copied aside before every file is written anew.
+Result<> keep_own_files(platform::Host& host, const Layout& layout, const std::vector<Source>& sources,
+                        const std::stop_token& stop) {
+    const Path engine = layout.engine_dir();
+    const Path kept = layout.data_dir() / "engine-kept" /
+                      common::format_iso8601_utc(static_cast<uint64_t>(host.clock.unix_ms()) / 1000);
+    std::set<std::string_view> packaged, unpacked;
+    for (const Source& source : sources)
+        for (const ArchiveEntry& entry : source.entries)
+            if (!entry.is_folder) (&source == &sources.front() ? packaged : unpacked).insert(entry.path);
+    int count = 0;
+    std::error_code error;
+    for (std::filesystem::recursive_directory_iterator entry(engine, error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (stop.stop_requested()) return fail("stopped", common::ErrorKind::stopped);
+        const std::string path = entry->path().native().substr(engine.native().size() + 1);
+        const std::string name = entry->path().filename();
+        if (not_copied.contains(path) || name == "__pycache__" || name == ".git") {
+            entry.disable_recursion_pending();
+            continue;
+        }
+        std::error_code ignored;
+        const bool is_file = entry->is_symlink(ignored) || entry->is_regular_file(ignored);
+        if (!is_file || unpacked.contains(path) || path == "kestrel/skills/context-drop/ax-read" ||
+            (packaged.contains(path) && !entry->is_symlink(ignored) &&
+             is_same_file(entry->path(), layout.packaged_engine() / path)))
+            continue;
+        CHECK(keep_file(entry->path(), kept / path));
+        ++count;
+    }
+    if (error) return system_failure(error.value());
+    if (count == 0) return {};
+    log(fmt::format("{} file(s) that were added or changed are in {}", count, kept.native()));
+    return platform::flush_folder(kept);
+}
+
+// All that must be certain before the old engine is ended.
+Result<std::vector<Source>> prepare_refresh(platform::Host& host, const Layout& layout, bool is_forced,
+                                            const std::stop_token& stop) {
+    TRY(std::vector<Source> sources, list_sources(layout));
+    CHECK(check_room(layout.engine_dir(), sources, is_forced));
+    if (const auto kept = keep_local_changes(host, layout); !kept)
+        return fail("engine copy: what was changed in it can't be kept: " + kept.error().text);
+    if (!is_forced) return sources;
+    if (const auto kept = keep_own_files(host, layout, sources, stop); !kept)
+        return fail("engine copy: what was added to it can't be kept: " + kept.error().text, kept.error().kind);
+    return sources;
+}
+
 }  // namespace
+
+Result<> force_engine_refresh(const Layout& layout) { return platform::write_file_atomic(refresh_wish(layout), "1\n"); }
 
 bool engine_copy_needs_refresh(const Layout& layout) {
     const std::string packaged = read_build_id(layout.packaged_engine());
-    return common::trim(packaged).empty() || packaged != read_build_id(layout.engine_dir()) ||
-           first_missing_engine_file(layout.engine_dir());
+    return is_refresh_forced(layout) || common::trim(packaged).empty() ||
+           packaged != read_build_id(layout.engine_dir()) || first_missing_engine_file(layout.engine_dir());
 }
 
 Result<EngineCopyOutcome> refresh_engine_copy(platform::Host& host, const Layout& layout, std::stop_token stop) {
     if (!engine_copy_needs_refresh(layout)) return EngineCopyOutcome::already_current;
     const Path engine = layout.engine_dir();
     const std::string build_id = read_build_id(layout.packaged_engine());
-    TRY(const std::vector<Source> sources, list_sources(layout));
-    CHECK(check_room(engine, sources));  // before the old one is ended
-    if (const auto kept = keep_local_changes(host, layout); !kept)
-        return fail("engine copy: what was changed in it can't be kept: " + kept.error().text);
+    const bool is_forced = is_refresh_forced(layout);
+    auto prepared = prepare_refresh(host, layout, is_forced, stop);
+    const bool has_older = !read_build_id(engine).empty() && !first_missing_engine_file(engine);
+    if (!prepared && is_forced && has_older && !stop.stop_requested()) {
+        log(prepared.error().text + "; the copy stays as it is until the next start");
+        return EngineCopyOutcome::already_current;
+    }
+    TRY(const std::vector<Source> sources, std::move(prepared));
     const common::Instant start = host.clock.now();
     std::error_code error;
     if (std::filesystem::exists(engine, error)) stop_engine_processes(host, layout);
@@ -382,7 +469,7 @@ Result<EngineCopyOutcome> refresh_engine_copy(platform::Host& host, const Layout
     if (error || !root) return fail("engine copy: " + platform::system_error_text(error ? error.value() : errno));
 
     const unsigned threads = std::clamp(std::thread::hardware_concurrency(), 1u, 6u);
-    Refresh refresh(root.get(), threads, stop);
+    Refresh refresh(root.get(), threads, is_forced, stop);
     for (const Source& source : sources)
         if (const auto written = refresh.write(source.entries, source.open_content); !written)
             return fail("engine copy: " + written.error().text, written.error().kind);
@@ -394,6 +481,7 @@ Result<EngineCopyOutcome> refresh_engine_copy(platform::Host& host, const Layout
             ++refresh.written;
         else
             refresh.failed.push_back(build_id_file);
+        if (refresh.failed.empty()) std::filesystem::remove(refresh_wish(layout), error);
     }
     const auto seconds = [](common::Duration time) { return std::chrono::duration<double>(time).count(); };
     log(fmt::format("engine copy took {:.1f} s after {:.1f} s stopping what was left ({} at a time)",

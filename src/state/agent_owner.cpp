@@ -13,8 +13,6 @@ using std::filesystem::path;
 constexpr const char* owner_member = "tofuOwner";
 constexpr const char* account_member = "tofuOwnerCloudUserId";
 
-path file_in(const path& cli_settings) { return cli_settings / "channels/wayfarer/access.json"; }
-
 constexpr DocumentForm form(DocumentForm::Damaged damaged) {
     return {.layout = DocumentForm::Layout::pretty, .line_feed = true, .damaged = damaged};
 }
@@ -33,8 +31,10 @@ bool is_matrix_user_id(std::string_view text) {
     return true;
 }
 
+path wayfarer_access_path(const path& cli_settings) { return cli_settings / "channels/wayfarer/access.json"; }
+
 OwnerRecord read_wayfarer_owner(const path& cli_settings) {
-    const auto document = platform::read_document(file_in(cli_settings));
+    const auto document = platform::read_document(wayfarer_access_path(cli_settings));
     if (!document) return {.unreadable = true};
     OwnerRecord record;
     if (std::string owner = (*document)[owner_member].text_or(""); is_matrix_user_id(owner)) record.owner = owner;
@@ -53,28 +53,29 @@ Result<> record_wayfarer_owner(const path& cli_settings, const std::string& owne
         else if (!is_same)
             members.remove(account_member);
     };
-    return platform::edit_document(file_in(cli_settings), form(DocumentForm::Damaged::is_set_aside), record);
+    return platform::edit_document(wayfarer_access_path(cli_settings), form(DocumentForm::Damaged::is_set_aside),
+                                   record);
 }
 
 Result<bool> backfill_wayfarer_owner(const path& cli_settings, const std::string& owner) {
-    if (!platform::read_document(file_in(cli_settings))) return false;
+    if (!platform::read_document(wayfarer_access_path(cli_settings))) return false;
     bool has_recorded = false;
     const auto record = [&](Json::Object& members) {
         has_recorded = !members.find(owner_member);
         if (has_recorded) members.set(owner_member, owner);
     };
-    CHECK(platform::edit_document(file_in(cli_settings), form(DocumentForm::Damaged::fails), record));
+    CHECK(platform::edit_document(wayfarer_access_path(cli_settings), form(DocumentForm::Damaged::fails), record));
     return has_recorded;
 }
 
 Result<bool> clear_wayfarer_owner(const path& cli_settings) {
-    if (!platform::read_document(file_in(cli_settings))) return false;
+    if (!platform::read_document(wayfarer_access_path(cli_settings))) return false;
     bool has_removed = false;
     const auto clear = [&](Json::Object& members) {
         has_removed = members.remove(owner_member);
         has_removed |= members.remove(account_member);
     };
-    CHECK(platform::edit_document(file_in(cli_settings), form(DocumentForm::Damaged::fails), clear));
+    CHECK(platform::edit_document(wayfarer_access_path(cli_settings), form(DocumentForm::Damaged::fails), clear));
     return has_removed;
 }
 

@@ -19,6 +19,7 @@ struct OwnerRecord {
 
 bool is_matrix_user_id(std::string_view text);  // "@ann:example.org"
 
+std::filesystem::path wayfarer_access_path(const std::filesystem::path& cli_settings);
 OwnerRecord read_wayfarer_owner(const std::filesystem::path& cli_settings);
 
 // The rest of the file is the engine's and stays; a damaged one is set aside. Without an account, that of the same

@@ -37,6 +37,7 @@ std::string Supervision::retry_engine_start(const std::optional<std::string>& re
 std::shared_ptr<void> Supervision::stop_engine() {
     std::shared_ptr<void> shut = engine.start_gate.shut();
     stop.stop_engine();
+    engine.core_changed.tell();
     return shut;
 }
 

@@ -147,6 +147,35 @@ TEST_F(EngineCopyTest, LeavesTheOldEngineRunningWhenTheDiskHasNoRoom) {
     EXPECT_TRUE(becomes_true([&] { return (*agent)->exit().has_value(); }));
 }
 
+TEST_F(EngineCopyTest, WritesEveryFileAnewWhenAskedToAndKeepsTheUsersOwn) {
+    refresh();
+    const std::string fresh = files(copy);
+    ASSERT_EQ(
+        shell("mkdir mine; echo mine >mine/file; cd $COPY; mkdir -p kestrel/skills/own lib/__pycache__\n"
+              "echo own >kestrel/skills/own/SKILL.md; echo >lib/__pycache__/half.pyc; echo >runtime/node/bin/node\n"
+              "touch -r helper time; printf x | dd conv=notrunc status=none of=helper seek=200 bs=1\n"
+              "touch -r time helper; rm -r time lib/channels; ln -s $OLDPWD/mine lib/channels"),
+        "");
+    ASSERT_TRUE(force_engine_refresh(layout));
+    EXPECT_TRUE(engine_copy_needs_refresh(layout));
+
+    // Where they can't be kept, the copy goes on as it is.
+    const std::string changed = files(copy);
+    write(layout.data_dir() / "engine-kept", "");
+    EXPECT_TRUE(refresh().ends_with("; the copy stays as it is until the next start\ncurrent"));
+    EXPECT_EQ(files(copy), changed);
+    EXPECT_TRUE(engine_copy_needs_refresh(layout));
+    std::filesystem::remove(layout.data_dir() / "engine-kept");
+
+    EXPECT_TRUE(refresh().contains("engine copy refreshed (15 files written, 0 already there)"));
+    EXPECT_FALSE(engine_copy_needs_refresh(layout));
+    EXPECT_EQ(shell("cd $COPY/../engine-kept/*; find . ! -type d | sort; cat kestrel/skills/own/SKILL.md\n"
+                    "cmp -l helper /bin/sleep | wc -l; ls $OLDPWD/mine; cat $COPY/kestrel/skills/own/SKILL.md"),
+              "./helper\n./kestrel/skills/own/SKILL.md\n./lib/channels\nown\n1\nfile\nown\n");
+    ASSERT_EQ(shell("rm -r $COPY/kestrel/skills"), "");
+    EXPECT_EQ(files(copy), fresh);
+}
+
 TEST_F(EngineCopyTest, LeavesAloneWhatLiesBehindLinks) {
     refresh();
     ASSERT_EQ(shell("mkdir mine; mine=$PWD/mine; cd $COPY; rm build-id.txt helper; ln -s $mine/helper helper\n"
