@@ -43,7 +43,7 @@ test-sanitizers:
 	$(cmake) --build build-thread --target test_common test_platform
 	ctest --test-dir build-thread --output-on-failure --tests-regex '^(common|platform)$$'
 
-benchmarks := redaction http ui_server engine_copy window terminal diagnostics preflight screen screens lanes claude_history \
+benchmarks := redaction http ui_server engine_copy window terminal diagnostics preflight reset_plan screen screens lanes claude_history \
 	own_conversations room_apps voice
 bench: SHELL := /bin/bash -o pipefail
 bench:

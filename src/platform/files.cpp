@@ -1,5 +1,6 @@
 #include "platform/files.hpp"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/stat.h>
@@ -144,6 +145,25 @@ int replace_unchanged(const std::string& sibling, const Path& target, const std:
     return rename(0) ? 0 : errno;
 }
 
+// Of what has that name in a folder. Asking for each by its whole path takes longer.
+uint64_t size_in(int folder, const char* name, bool may_be_file) {
+    if (may_be_file) {
+        struct stat status;
+        if (::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) != 0) return 0;
+        if (!S_ISDIR(status.st_mode)) return static_cast<uint64_t>(status.st_size);
+    }
+    const int number = ::openat(folder, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    DIR* entries = number < 0 ? nullptr : ::fdopendir(number);
+    if (!entries) return 0;
+    uint64_t size = 0;
+    while (const dirent* entry = ::readdir(entries)) {
+        const std::string_view inner = entry->d_name;
+        if (inner != "." && inner != "..") size += size_in(number, entry->d_name, entry->d_type != DT_DIR);
+    }
+    ::closedir(entries);
+    return size;
+}
+
 }  // namespace
 
 std::string system_error_text(int number) {
@@ -247,15 +267,6 @@ void write_or_remove_file(const Path& folder, std::string_view name, const std::
     if (file) common::write_fully(file.get(), *text + "\n");
 }
 
-uint64_t tree_size_bytes(const Path& path) {
-    struct stat status;
-    if (::lstat(path.c_str(), &status) != 0) return 0;
-    if (!S_ISDIR(status.st_mode)) return static_cast<uint64_t>(status.st_size);
-    uint64_t size = 0;
-    std::error_code error;
-    for (std::filesystem::directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error))
-        size += tree_size_bytes(entry->path());
-    return size;
-}
+uint64_t tree_size_bytes(const Path& path) { return size_in(AT_FDCWD, path.c_str(), true); }
 
 }  // namespace platform
