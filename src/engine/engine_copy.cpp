@@ -372,12 +372,15 @@ bool is_same_file(const Path& one, const Path& other) {
     return content && other_content && *content == *other_content;
 }
 
-// Copies a file or link under a name that nothing else has there, unless it is there already.
+// Copies a file or link under a name that nothing else has there, unless a refresh that was cut off has done so.
 Result<> keep_file(const Path& file, Path kept) {
     std::error_code error;
     const bool is_link = std::filesystem::is_symlink(file, error);
     while (std::filesystem::exists(std::filesystem::symlink_status(kept, error))) {
-        if (!is_link && is_same_file(file, kept)) return {};
+        const bool is_kept =
+            is_link ? std::filesystem::read_symlink(file, error) == std::filesystem::read_symlink(kept, error)
+                    : is_same_file(file, kept);
+        if (is_kept) return {};
         kept += "~";
     }
     std::filesystem::create_directories(kept.parent_path(), error);
@@ -387,17 +390,19 @@ Result<> keep_file(const Path& file, Path kept) {
 }
 
 // What a user has added to the engine, or changed there, is copied aside before every file is written anew.
-Result<> keep_own_files(platform::Host& host, const Layout& layout, const std::vector<Source>& sources,
-                        const std::stop_token& stop) {
+Result<> keep_own_files(const Layout& layout, const std::vector<Source>& sources, const std::stop_token& stop) {
     const Path engine = layout.engine_dir();
-    const Path kept = layout.data_dir() / "engine-kept" /
-                      common::format_iso8601_utc(static_cast<uint64_t>(host.clock.unix_ms()) / 1000);
+    std::error_code error;
+    const auto wished = std::chrono::file_clock::to_sys(std::filesystem::last_write_time(refresh_wish(layout), error));
+    if (error) return system_failure(error.value());
+    const Path kept =
+        layout.data_dir() / "engine-kept" /
+        common::format_iso8601_utc(std::chrono::floor<std::chrono::seconds>(wished).time_since_epoch().count());
     std::set<std::string_view> packaged, unpacked;
     for (const Source& source : sources)
         for (const ArchiveEntry& entry : source.entries)
             if (!entry.is_folder) (&source == &sources.front() ? packaged : unpacked).insert(entry.path);
     int count = 0;
-    std::error_code error;
     for (std::filesystem::recursive_directory_iterator entry(engine, error), end; !error && entry != end;
          entry.increment(error)) {
         if (stop.stop_requested()) return fail("stopped", common::ErrorKind::stopped);
@@ -430,7 +435,7 @@ Result<std::vector<Source>> prepare_refresh(platform::Host& host, const Layout& 
     if (const auto kept = keep_local_changes(host, layout); !kept)
         return fail("engine copy: what was changed in it can't be kept: " + kept.error().text);
     if (!is_forced) return sources;
-    if (const auto kept = keep_own_files(host, layout, sources, stop); !kept)
+    if (const auto kept = keep_own_files(layout, sources, stop); !kept)
         return fail("engine copy: what was added to it can't be kept: " + kept.error().text, kept.error().kind);
     return sources;
 }

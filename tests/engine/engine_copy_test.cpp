@@ -167,6 +167,11 @@ TEST_F(EngineCopyTest, WritesEveryFileAnewWhenAskedToAndKeepsTheUsersOwn) {
     EXPECT_TRUE(engine_copy_needs_refresh(layout));
     std::filesystem::remove(layout.data_dir() / "engine-kept");
 
+    // The next start goes on where a file could not be written, and keeps nothing twice.
+    ASSERT_EQ(shell("mkfifo resources/engine/pipe"), "");
+    EXPECT_TRUE(refresh().contains("1 file(s) could not be written"));
+    EXPECT_TRUE(engine_copy_needs_refresh(layout));
+    ASSERT_EQ(shell("rm resources/engine/pipe"), "");
     EXPECT_TRUE(refresh().contains("engine copy refreshed (15 files written, 0 already there)"));
     EXPECT_FALSE(engine_copy_needs_refresh(layout));
     EXPECT_EQ(shell("cd $COPY/../engine-kept/*; find . ! -type d | sort; cat kestrel/skills/own/SKILL.md\n"
