@@ -217,11 +217,12 @@ void AgentHealth::record_agent_activity(const AgentActivityReport& report) {
     const bool is_shown = window_.is_shown();
     std::vector<AgentActivitySummary> agents = read_activity(report.agents);
     const int64_t now = engine_.host.clock.unix_ms();
-    const auto reported = report.reported_at_ms.as_integer().value_or(0);
+    const double reported = report.reported_at_ms.as_number().value_or(0);  // a page's clock may have fractions
+    const int64_t at = reported >= 1 && reported < static_cast<double>(now) ? static_cast<int64_t>(reported) : now;
     std::vector<Notice> notices;
     publish([&](auto&) {
         if (!is_shown) notices = find_who_waits(agents);
-        activity_ = {std::move(agents), reported > 0 ? std::min(reported, now) : now};
+        activity_ = {std::move(agents), at};
     });
     for (const auto& [title, body] : notices) window_.notify(title, body);
 }

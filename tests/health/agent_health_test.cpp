@@ -113,6 +113,8 @@ TEST_F(AgentHealthTest, CountsWhoNeedsThePerson) {
     EXPECT_EQ(notices, told) << "nobody has begun to wait";
     host.clock.advance(151s);
     EXPECT_EQ(look(), "Agents: 2 need attention health");
+    health.record_agent_activity({Json(static_cast<double>(host.clock.unix_ms()) - 150'000.5), all});
+    EXPECT_EQ(line(), "Agents: 2 need attention") << "it has been under way for that long";
 }
 
 TEST_F(AgentHealthTest, HasThePageReportWhenSomethingIsNew) {
