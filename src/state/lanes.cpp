@@ -482,8 +482,10 @@ bool has_channel(const Path& root) {
 
 std::vector<common::Json> read_connections(const Path& workspace) {
     const common::Json document = platform::read_json(workspace / "state/connections.json");
-    const common::Json::Array* connections = document["connections"].as_array();
-    return connections ? *connections : common::Json::Array();
+    common::Json::Array connections;
+    if (const common::Json::Array* known = document["connections"].as_array()) connections = *known;
+    std::erase_if(connections, [](const common::Json& one) { return one["disabled"] == common::Json(true); });
+    return connections;
 }
 
 bool has_remote_task_lane(const Path& data, const std::optional<Path>& workspace,

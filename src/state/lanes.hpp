@@ -132,7 +132,7 @@ private:
 };
 
 // WORKSPACE/state/connections.json, which only the engine writes: one object for each chat server that it knows
-// besides. None without such a file.
+// besides, without those that are switched off. None without such a file.
 std::vector<common::Json> read_connections(const std::filesystem::path& workspace);
 
 // Whether the engine gets its tasks also while no window of the program is there, from a lane or from another chat.

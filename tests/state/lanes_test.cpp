@@ -194,6 +194,7 @@ TEST_F(LanesTest, BringTasksWithCredentialsOrAConnection) {
         {"workspace/.claude-kestrel/channels/x/.env", "REMOTE_TASK_TOKEN=t", true},
         {"workspace/state/connections.json", R"({"connections":[{"server":"https://x"}]})", true},
         {"workspace/state/connections.json", R"({"connections":[]})", false},
+        {"workspace/state/connections.json", R"({"connections":[{"server":"https://x","disabled":true}]})", false},
     };
     for (const auto& [file, text, expected] : cases) {
         const auto root = folder / "case";
