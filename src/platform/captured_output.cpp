@@ -15,13 +15,4 @@ std::vector<std::string> last_lines(const std::vector<std::string>& lines, size_
     return result;
 }
 
-common::Json first_json_object_line(std::string_view output) {
-    for (const std::string_view line : common::lines(output)) {
-        const size_t brace = line.find('{');
-        if (brace == std::string_view::npos) continue;
-        if (auto value = common::parse_json(line.substr(brace)); value && value->as_object()) return *std::move(value);
-    }
-    return common::Json::Object();
-}
-
 }  // namespace platform

@@ -21,14 +21,6 @@ std::string lower_case(std::string_view text) {
     return lower;
 }
 
-std::string forward_slash_path(std::string_view path) {
-    std::string text(path);
-    std::ranges::replace(text, '\\', '/');
-    std::string_view rest = text;
-    if (rest.starts_with("//?/")) rest.remove_prefix(4);
-    return lower_case(rest);
-}
-
 std::string unquoted_forward_slash_path(std::string_view text) {
     std::string result(text);
     std::ranges::replace(result, '\\', '/');

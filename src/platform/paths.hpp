@@ -9,9 +9,6 @@ namespace platform {
 
 std::string lower_case(std::string_view text);  // in any script
 
-// Equal for two spellings of one path: "/" for every backslash, no "//?/" in front, lower case.
-std::string forward_slash_path(std::string_view path);
-
 // "/" for every backslash, and no double quotes. Command lines are compared in this form.
 std::string unquoted_forward_slash_path(std::string_view text);
 

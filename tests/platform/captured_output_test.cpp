@@ -12,14 +12,5 @@ TEST(CapturedOutput, LastLinesAreTrimmedAndRedacted) {
     EXPECT_EQ(last_lines(lines, 9, redact).size(), 3u);
 }
 
-TEST(CapturedOutput, FindsTheFirstObjectThatEndsItsLine) {
-    const std::pair<const char*, const char*> cases[] = {
-        {"starting\nstatus: {\"a\":1} and more\r\n status: {\"a\":2}\r\n{\"a\":3}\n", "{\"a\":2}"},
-        {"[{\"a\":1}]\n{broken} {\"a\":1}\n", "{}"},
-        {"", "{}"},
-    };
-    for (const auto& [output, found] : cases) EXPECT_EQ(common::write_json(first_json_object_line(output)), found);
-}
-
 }  // namespace
 }  // namespace platform
