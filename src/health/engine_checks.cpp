@@ -73,8 +73,9 @@ private:
 
 Finding check_ports(const engine::Engine& engine, Stage stage) {
     const auto module = engine.layout.resolve_engine_resource("engine/backend-supervisor.mjs");
-    auto listeners = platform::find_listeners(
-        read_service_ports(module ? platform::read_file(*module).value_or("") : std::string()));
+    std::set<uint16_t> ports = read_service_ports(module ? platform::read_file(*module).value_or("") : std::string());
+    ports.insert(engine.addresses.vision_port);  // no service of the list
+    auto listeners = platform::find_listeners(ports);
     if (!listeners) return {Verdict::warn, {{"outcome", "lsof-unavailable"}}};
     if (listeners->empty()) return {};
     const Processes processes = engine.list_processes();
@@ -104,7 +105,7 @@ Finding check_strays(const engine::Engine& engine, Stage stage) {
 }  // namespace
 
 std::set<uint16_t> read_service_ports(std::string_view module) {
-    std::set<uint16_t> ports{7847};  // of the control of the screen, which is no service of the list
+    std::set<uint16_t> ports;
     constexpr std::string_view beginning = "export const SERVICES = [";
     const size_t begin = module.find(beginning);
     if (begin == module.npos) return ports;

@@ -68,13 +68,13 @@ TEST_F(PreflightTest, AnswersForEachInOrderAlsoWhileOneHangs) {
 
 TEST_F(PreflightTest, FindsThePortsOfTheEnginesServices) {
     const std::pair<std::string, std::set<uint16_t>> cases[] = {
-        {"const SERVICES = [ { port: 1 } ];", {7847}},
+        {"const SERVICES = [ { port: 1 } ];", {}},
         {"export const SERVICES = [\n    { id: 'a', port: 1 },\r\n    { healthPort: 2, port:3 },\n    // { port: 4 },\n"
          "    { port: LATER }, { port: 5 },\n    { port: NOWHERE, port: 6 },\n    { port: 65536 },\n];\n"
          "{ port: 7 }\n  export const LATER = 8 ;;\nconst LATER = 9;",
-         {1, 3, 6, 8, 7847}},
+         {1, 3, 6, 8}},
         {read(tests_folder().parent_path() / "resources/engine/backend-supervisor.mjs"),
-         {3100, 4000, 7843, 7844, 7845, 7846, 7847, 8080, 9900}},
+         {3100, 4000, 7843, 7844, 7845, 7846, 8080, 9900}},
     };
     for (const auto& [module, ports] : cases) EXPECT_EQ(read_service_ports(module), ports) << module;
 }
