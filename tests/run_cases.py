@@ -23,6 +23,8 @@ KEY=value lines, and `settings.json`; the last two know the names, too. `servers
 itself, on a machine of its own: own_machine.sh says how. Where `prepare` puts a copy of PROGRAM at
 $TMPDIR/usr/bin/quill, that one is started, as if it were installed. At the end the input closes, and the program must
 leave with code 0 and without a process left over.
+
+What doesn't come is waited for a minute; with QUILL_TEST_PATIENCE=0.1 in the environment, six seconds.
 """
 import concurrent.futures
 import contextlib

@@ -1,7 +1,7 @@
 #pragma once
-// The menu of the icon in the tray, and the bar above the main window's page. Each section gives its rows from how
-// things are now; the whole is made anew every few seconds and after every click, and shown when it is another. Any
-// thread may call; nothing waits.
+// The menu of the icon in the tray, and the bar above the main window's page, which is made once. Each section of the
+// menu gives its rows from how things are now; the whole is made anew every few seconds and after every click, and
+// shown when it is another. Any thread may call; nothing waits.
 
 #include <functional>
 #include <mutex>

@@ -7,10 +7,10 @@ shows that it is alive. It carries no messages. Where no relay is set up there i
 connected. The lanes are read when it starts, and from then on only which of them are parked, for the connections.
 
 The API listens on 127.0.0.1, port 7843 or KESTREL_API_PORT (0: a free one; the status names it), and wants the token in
-WORKSPACE/state/agent-api.token, which is there as long as it listens. It lists the connections that work, adds one by its code, "https://SERVER/…|SECRET", and makes
-one the primary one. While a server's lane is parked, so is the connection that was added, unless it is promoted, which
-makes it the primary one. Beside the API stands the page of dashboard.py, and /health tells what health.py knows. The
-control of vision.py has a port of its own, too.
+WORKSPACE/state/agent-api.token, which is there as long as it listens. It lists the connections that work, adds one by
+its code, "https://SERVER/…|SECRET", and makes one the primary one. While a server's lane is parked, so is the connection
+that was added, unless it is promoted, which makes it the primary one. Beside the API stands the page of dashboard.py,
+and /health tells what health.py knows. The control of vision.py has a port of its own, too.
 """
 
 import hmac
