@@ -40,7 +40,7 @@ Result<Connector::Outcome> Connector::run(const std::string& agent, std::vector<
         if (!output && output.error().kind == ErrorKind::timed_out) return too_late();
         if (!output) return could_not_run(output.error());
         return Outcome{output->exit.success(),
-                       engine::printed_object(common::to_utf8(output->out), engine::Question::Object::last)};
+                       engine::printed_object(common::to_utf8(output->out), engine::Printed::last)};
     }
 
     const common::TimeLimit limit(engine_.host.clock, 110s, stop);
@@ -58,7 +58,7 @@ Result<Connector::Outcome> Connector::run(const std::string& agent, std::vector<
         if (limit.passed()) return too_late();
         return fail("the sign-in was stopped", ErrorKind::stopped);
     }
-    return Outcome{exit->success(), engine::printed_object(common::to_utf8(text), engine::Question::Object::last)};
+    return Outcome{exit->success(), engine::printed_object(common::to_utf8(text), engine::Printed::last)};
 }
 
 Result<std::string> Connector::start(const std::string& agent, std::stop_token stop) {

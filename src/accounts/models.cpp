@@ -96,7 +96,7 @@ Result<ModelStatus> Models::ask(const Seat& seat, std::vector<std::string> argum
     TRY(const platform::Output output, platform::run_with_timeout(engine_.host.children, engine_.host.clock, command,
                                                                   std::chrono::seconds(60), std::move(stop)));
     const std::string text = common::to_utf8(output.out) + common::to_utf8(output.error);
-    const Json reply = engine::printed_object(text, engine::Question::Object::last);
+    const Json reply = engine::printed_object(text, engine::Printed::last);
     if (output.exit.success()) return status_from_reply(name, reply);
     std::string_view last_line;
     for (const std::string_view line : common::lines(text))

@@ -45,15 +45,6 @@ common::Result<platform::Output> Scripts::run(const Question& question, std::sto
     return fail(output.error().text);  // it is bash, Python or Node.js that is missing, not the script
 }
 
-common::Result<Json> Scripts::ask(const Question& question, std::stop_token stop) {
-    TRY(const platform::Output output, run(question, std::move(stop)));
-    Json object = printed_object(output.out, question.object);
-    if (!object.is_null()) return object;
-    const std::string error = common::to_utf8(output.error);
-    return fail("no answer (exit " + std::to_string(output.exit.code.value_or(-1)) +
-                "): " + std::string(common::trim(error)));
-}
-
 platform::ChildEnvPairs Scripts::engine_environment(std::stop_token stop) {
     std::error_code failed;  // then the script says so
     std::filesystem::create_directories(layout_.data_dir() / "run", failed);
@@ -79,7 +70,7 @@ platform::Command Scripts::engine_script_command(const std::filesystem::path& sc
     return command;
 }
 
-Json printed_object(const std::string& output, Question::Object which) {
+Json printed_object(const std::string& output, Printed which) {
     const std::string text = common::to_utf8(output);
     const auto object_in = [](std::string_view text) {
         auto value = common::parse_json(text);
@@ -91,7 +82,7 @@ Json printed_object(const std::string& output, Question::Object which) {
         Json object = object_in(line.substr(std::min(line.find('{'), line.size())));  // something may stand before it
         if (object.is_null()) continue;
         found = std::move(object);
-        if (which == Question::Object::first) break;
+        if (which == Printed::first) break;
     }
     return found;
 }

@@ -1,8 +1,7 @@
 #pragma once
-// The engine's scripts as child processes. Whoever wants an answer from one asks
+// The engine's scripts as child processes:
 //
 //     engine.scripts.run({"engine/kestrel/scripts/room.py", {"list", name}}, stop);   // all that it wrote
-//     engine.scripts.ask({"engine/kestrel/scripts/room.py", {"show", name}}, stop);   // the object that it printed
 //
 // Any thread may call; a call lasts as long as the script.
 
@@ -30,7 +29,6 @@ struct Question {
     std::optional<std::chrono::seconds> limit = std::chrono::seconds(30);  // then it is ended with its children
     platform::ChildEnvPairs environment = {};                              // beside the engine's PATH
     std::filesystem::path folder = {};                                     // the program's own when empty
-    enum class Object { first, last } object = Object::first;              // of those that it prints, for ask()
     platform::AtStop at_stop = platform::AtStop::end_tree;                 // when the caller stops waiting
 };
 
@@ -43,9 +41,6 @@ public:
     // Whatever its exit code. A failure is of kind not_found when there is no such script, timed_out or stopped; else
     // the script could not be started.
     common::Result<platform::Output> run(const Question& question, std::stop_token stop);
-    // A script that prints an object has answered, whatever its exit code. Each stands on a line of its own, unless the
-    // whole output is one.
-    common::Result<common::Json> ask(const Question& question, std::stop_token stop);
     common::Result<platform::Command> command(const Question& question);
 
     // What the scripts need that start, stop and watch the engine: PATH, proxies, KESTREL_APP_SUPPORT,
@@ -66,7 +61,9 @@ private:
     Workspace& workspace_;
 };
 
-// The first or last object in what a script has printed; null when there is none.
-common::Json printed_object(const std::string& output, Question::Object which);
+// The first or last object in what a script has printed; null when there is none. Each stands on a line of its own,
+// unless the whole output is one.
+enum class Printed { first, last };
+common::Json printed_object(const std::string& output, Printed which);
 
 }  // namespace engine

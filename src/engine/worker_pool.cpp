@@ -80,7 +80,7 @@ common::Result<Json> restart_pool_worker(Engine& engine, const std::string& work
         stop);
     if (!output) return fail(output.error().kind == common::ErrorKind::not_found ? not_yet : output.error().text);
 
-    Json answer = printed_object(output->out, Question::Object::first);
+    Json answer = printed_object(output->out, Printed::first);
     if (!answer.is_null()) {
         common::print_error("pool-lifecycle: restart " + worker + ": " + common::write_json(answer["result"]));
         return answer;
@@ -109,7 +109,7 @@ common::Result<> pool_manage_retry_worker(Engine& engine, const std::string& wor
                                                   {"--workspace", engine.layout.workspace_dir(), "--repo",
                                                    engine.layout.checkout(), "retry", worker, "--in-place"},
                                                   std::move(stop)));
-    const Json answer = printed_object(output.out, Question::Object::first);
+    const Json answer = printed_object(output.out, Printed::first);
     if (answer["result"] == Json("restarted")) return {};
     return fail("Saved, but this worker did not restart (" + answer["why"].text_or("it did not say why") +
                 "). It uses the change the next time it starts.");

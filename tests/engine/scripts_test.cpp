@@ -13,9 +13,9 @@ using namespace std::chrono_literals;
 class ScriptsTest : public EngineTest {
 protected:
     // What came of a question, in one line.
-    std::string ask(const Question& question) {
-        const auto answer = engine.scripts.ask(question, {});
-        return answer ? common::write_json(*answer) : answer.error().text;
+    std::string ask(const Question& question, Printed which = Printed::first) {
+        const auto output = engine.scripts.run(question, {});
+        return output ? common::write_json(printed_object(output->out, which)) : output.error().text;
     }
 };
 
@@ -36,12 +36,12 @@ TEST_F(ScriptsTest, AreAskedInTheirOwnLanguage) {
           .folder = folder / "bin"},
          R"({"a":"bc bin"})"},
         {{.script = "engine/b.py"}, R"({"n":1})"},
-        {{.script = "engine/b.py", .object = Question::Object::last}, R"({"n":2})"},
         {{.script = folder / "c.mjs", .arguments = {"d e"}}, R"({"node":"d e"})"},
-        {{.script = folder / "d.sh"}, "no answer (exit 2): no"},
+        {{.script = folder / "d.sh"}, "null"},
         {{.script = "engine/gone.sh"}, "engine/gone.sh not bundled"},
     };
     for (const auto& [question, answer] : cases) EXPECT_EQ(ask(question), answer) << question.script;
+    EXPECT_EQ(ask({.script = "engine/b.py"}, Printed::last), R"({"n":2})");
 }
 
 TEST_F(ScriptsTest, EndWithTheirChildrenAtTheLimit) {
