@@ -1,5 +1,6 @@
 #include "cloud/cloud.hpp"
 
+#include "cloud/account_deletion.hpp"
 #include "cloud/host_device.hpp"
 #include "cloud/station_core.hpp"
 #include "common/print.hpp"
@@ -33,6 +34,7 @@ void Cloud::add_commands(commands::Table& table) {
     add_station_core_commands(table, station);
     station_sync.add_commands(table);
     oauth_relay.add_commands(table);
+    add_account_deletion_commands(table, host, session);
     table.add("host_device_matches", {"candidate"},
               [this](const std::string& candidate) { return compare_host_device_id(host, candidate); });
 }
