@@ -44,7 +44,7 @@ test-sanitizers:
 	ctest --test-dir build-thread --output-on-failure --tests-regex '^(common|platform)$$'
 
 benchmarks := redaction http ui_server engine_copy window terminal diagnostics preflight reset_plan screen screens lanes claude_history \
-	own_conversations room_apps voice
+	own_conversations room_apps voice local_data
 bench: SHELL := /bin/bash -o pipefail
 bench:
 	@tools/install_dependencies.sh test

@@ -82,6 +82,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       chat_(engine_, cloud_),
       voice_(engine_, agent_.accounts, cloud_),
       capture_(engine_),
+      account_cleanup_(engine_, agent_.supervision, cloud_, [this] { forget_local_data(); }),
       mcp_(engine_, cloud_),
       runtimes_(engine_,
                 {.has_api_key =
@@ -165,6 +166,14 @@ std::vector<HotkeyAction> Program::hotkey_actions() {
     };
 }
 
+void Program::forget_local_data() {
+    connections_.sessions.forget();
+    connections_.stash.forget();
+    voice_.operations.forget();
+    repair_assistant_.stop();
+    (void)repair_assistant_.reset({});
+}
+
 void Program::prewarm_glance(const std::string& reason) {
     tasks_.run_in_order("glance", "glance", [=, this](std::stop_token) { windows_.prewarm_glance(reason); });
 }
@@ -230,6 +239,7 @@ void Program::fill_table() {
     health::add_tutorial_commands(table_, engine_);
     table_.add("chrome_extension_status", {}, [this] { return health::detect_browser_extension(host_, addresses_); });
     onboarding_reset_.add_commands(table_);
+    account_cleanup_.add_commands(table_);
     table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });
     table_.add(
         "set_agent_activation_pref", {"activated"},

@@ -30,6 +30,7 @@
 #include "common/wait.hpp"
 #include "connections/connections.hpp"
 #include "engine/engine.hpp"
+#include "health/account_cleanup.hpp"
 #include "health/agent_health.hpp"
 #include "health/developer_mode.hpp"
 #include "health/diagnostics.hpp"
@@ -90,6 +91,7 @@ private:
     void connect_tools();
     std::vector<HotkeyAction> hotkey_actions();
     void prewarm_glance(const std::string& reason);
+    void forget_local_data();
 
     void on_window_event(const std::string& label, shell::WindowEvent event);
     void quit(int code, supervision::EngineStop::AtQuit engine);
@@ -135,6 +137,7 @@ private:
     chat::Chat chat_;
     voice::Voice voice_;
     voice::Capture capture_;
+    health::AccountCleanup account_cleanup_;
     mcp::Mcp mcp_;
     runtimes::Runtimes runtimes_;
     Updates updates_;

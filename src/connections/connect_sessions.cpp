@@ -266,6 +266,20 @@ Result<uint32_t> ConnectSessions::end(const std::string& account) {
     return static_cast<uint32_t>(withdrawn.size());
 }
 
+void ConnectSessions::forget() {
+    const std::scoped_lock lock(mutex_);
+    for (const auto& [operation, owner] : waiting_) withdraw(operation);
+    sessions_.clear();
+    operations_.clear();
+    ended_.clear();
+    live_.clear();
+    forgotten_end_ = next_stamp();
+    has_seen_sessions_ = false;
+    is_loaded_ = is_readable_ = true;
+    std::error_code ignored;
+    std::filesystem::remove(file(), ignored);
+}
+
 Result<Stamp> ConnectSessions::ended_at(const std::string& account) {
     const std::scoped_lock lock(mutex_);
     CHECK(load());

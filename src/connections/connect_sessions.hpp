@@ -29,6 +29,8 @@ public:
     common::Result<> reset(const std::string& account);
     // Signing out: ends the session and withdraws what waits to be written. Tells how much that was.
     common::Result<uint32_t> end(const std::string& account);
+    // Of all accounts, also on the disk: what has begun until now can no longer be written.
+    void forget();
     // When the account's last session ended; 0 when nobody remembers that.
     common::Result<state::Stamp> ended_at(const std::string& account);
 

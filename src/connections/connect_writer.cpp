@@ -199,6 +199,7 @@ Result<ConnectWriter::Brought> ConnectWriter::bring_to_agent(const Lane& lane, s
             return Brought{
                 true, saved + (lane.is_primary() ? " (engine not bundled — manage the gateway where it runs)"
                                                  : " (engine not bundled — launch its bridge where the engine runs)")};
+        case switched_off: return Brought{true, saved + " (the agent is switched off)"};
         case failed:
             log("token saved, but gateway restart failed (the gateway check decides): " + restart.text);
             return Brought{false, "token saved — gateway restart failed (" + restart.text +

@@ -153,4 +153,11 @@ Result<uint32_t> DeliveryStash::discard_account_deliveries(const std::string& ac
     return static_cast<uint32_t>(found.size());
 }
 
+void DeliveryStash::forget() {
+    const std::scoped_lock lock(mutex_);
+    in_memory_.clear();
+    std::error_code ignored;
+    std::filesystem::remove_all(folder(), ignored);
+}
+
 }  // namespace connections

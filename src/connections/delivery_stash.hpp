@@ -70,6 +70,7 @@ public:
     common::Result<bool> has_pending_delivery(const ConnectPurpose& purpose);
     // Of all lanes. Tells from how many something was removed.
     common::Result<uint32_t> discard_account_deliveries(const std::string& account);
+    void forget();  // all of them
 
 private:
     std::filesystem::path folder() const { return host_.folders.app_data_dir() / "connect-delivery"; }

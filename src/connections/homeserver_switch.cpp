@@ -72,6 +72,7 @@ Result<std::string> HomeserverSwitch::note_active_homeserver(const std::string& 
     const engine::GatewayRestartOutcome restart = agent_.restart_gateway(stop);
     const std::string now = "active homeserver now " + homeserver;
     if (restart.kind == restarted) return now + " — gateway restarting on lane " + *lane;
+    if (restart.kind == switched_off) return now + " (the agent is switched off)";
     if (restart.kind == no_control_script) return now + " (engine not bundled — restart the gateway where it runs)";
     // A program that is quitting has no time for the whole way back; its next start goes on with the new lane.
     if (restart.error != common::ErrorKind::stopped) {

@@ -64,6 +64,7 @@ Result<std::string> write_proactive_room(engine::Engine& engine, engine::AgentCo
     switch (restart.kind) {
         case restarted: return saved + ", gateway restarting";
         case no_control_script: return saved + " (engine not bundled — restart the gateway where it runs)";
+        case switched_off: return saved + " (the agent is switched off)";
         case failed: return fail(saved + ", but gateway restart failed: " + restart.text, restart.error);
         case unfinished: break;
     }

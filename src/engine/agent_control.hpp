@@ -23,7 +23,7 @@ struct CoreRestartWish {
 };
 
 struct GatewayRestartOutcome {
-    enum class Kind { no_control_script, restarted, failed, unfinished } kind;
+    enum class Kind { no_control_script, switched_off, restarted, failed, unfinished } kind;
     std::string text = {};                               // of the last two
     common::ErrorKind error = common::ErrorKind::other;  // of the same
     std::optional<int> exit_code = {};                   // of the engine's script, when it failed
@@ -38,7 +38,8 @@ struct CloudSessionInfo {
 class AgentControl {
 public:
     virtual ~AgentControl() = default;
-    // The launcher's last line, or a sentence for the user.
+    // For a core that is to know of a change. The launcher's last line, or a sentence for the user, also when the agent
+    // is switched off.
     virtual common::Result<std::string> restart_core(const CoreRestartWish& wish, std::stop_token stop) = 0;
     virtual GatewayRestartOutcome restart_gateway(std::stop_token stop) = 0;
     // After something that it lacked has come. Returns at once.

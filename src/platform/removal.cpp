@@ -47,11 +47,15 @@ Result<> remove_entry(DIR* parent, const char* name, bool may_be_file, const std
 
     const Folder folder = open_folder(in, name);
     if (!folder) return last_failure();
+    Result<> outcome;  // the first failure; the rest goes all the same
     for (errno = 0; const dirent* entry = ::readdir(folder.get()); errno = 0) {
         const std::string_view inner = entry->d_name;
-        if (inner != "." && inner != "..")
-            CHECK(remove_entry(folder.get(), entry->d_name, entry->d_type != DT_DIR, stop));
+        if (inner == "." || inner == "..") continue;
+        auto removed = remove_entry(folder.get(), entry->d_name, entry->d_type != DT_DIR, stop);
+        if (!removed && removed.error().kind == common::ErrorKind::stopped) return removed;
+        if (!removed && outcome) outcome = std::move(removed);
     }
+    if (!outcome) return outcome;
     if (errno != 0 || !unlink(AT_REMOVEDIR)) return last_failure();
     return {};
 }

@@ -9,6 +9,7 @@
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "logging/page_text.hpp"
+#include "state/agent_activation.hpp"
 #include "supervision/restart_outcome.hpp"
 
 namespace supervision {
@@ -37,6 +38,7 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
                                                           std::stop_token stop) {
     const auto script = engine_.layout.control_script();
     if (!script) return fail("engine control script not bundled (chat-only build)", common::ErrorKind::not_found);
+    CHECK(state::check_agent_is_on(engine_.host.folders));
 
     const engine::StartGate::Pass pass = engine_.start_gate.pass();
     RestartTimeline timeline(engine_.host.clock);

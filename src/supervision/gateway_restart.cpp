@@ -3,6 +3,7 @@
 #include "common/text.hpp"
 #include "connections/lane_switch.hpp"
 #include "engine/engine.hpp"
+#include "state/agent_activation.hpp"
 
 namespace supervision {
 namespace {
@@ -22,7 +23,8 @@ std::string describe_exit(std::optional<int> exit_code, const std::string& last_
 
 GatewayRestartOutcome GatewayRestart::restart_gateway(std::stop_token stop) {
     const GatewayRestartOutcome outcome = run_control_script(std::move(stop));
-    if (outcome.kind != GatewayRestartOutcome::Kind::restarted) return outcome;
+    using enum GatewayRestartOutcome::Kind;
+    if (outcome.kind != restarted && outcome.kind != switched_off) return outcome;
     connections::switch_lane(engine_);
     engine_.core_changed.tell();
     return outcome;
@@ -34,6 +36,7 @@ GatewayRestartOutcome GatewayRestart::run_control_script(std::stop_token stop) {
 
     const auto script = engine_.layout.control_script();
     if (!script) return {.kind = no_control_script, .error = common::ErrorKind::not_found};
+    if (const auto on = state::check_agent_is_on(engine_.host.folders); !on) return {switched_off, on.error().text};
     const auto guard = mutex_.lock(stop);
     if (!guard) return stopped;
 

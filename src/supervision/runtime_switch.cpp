@@ -10,6 +10,7 @@
 #include "engine/engine.hpp"
 #include "logging/page_text.hpp"
 #include "platform/files.hpp"
+#include "state/agent_activation.hpp"
 
 namespace supervision {
 
@@ -103,6 +104,7 @@ Result<CoreSwitchOutcome> RuntimeSwitch::begin_switch(const std::string& target,
     if (!cli) return fail("unknown core runtime: " + std::string(name));
     if (engine_.preferences.read_runtime_core_path())
         return fail("the core runs from your own Kestrel folder (corePath), not the app; switch it there");
+    CHECK(state::check_agent_is_on(engine_.host.folders));
     const auto workspace = engine_.workspace.resolve_workspace_cached();
     if (!workspace) return fail("could not resolve the core workspace");
     const auto turn = turn_.try_lock();

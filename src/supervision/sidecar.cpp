@@ -11,6 +11,7 @@
 #include "engine/engine.hpp"
 #include "platform/descriptor.hpp"
 #include "platform/output_lines.hpp"
+#include "state/agent_activation.hpp"
 #include "supervision/script_runner.hpp"
 
 namespace supervision {
@@ -109,6 +110,7 @@ platform::Command Sidecar::command(const std::filesystem::path& script, CoreLaun
 
 common::Result<> Sidecar::spawn_sidecar_supervisor(CoreLaunch core_launch, When when) {
     CHECK(engine_.start_gate.check(engine_.start_gate.pass()));
+    CHECK(state::check_agent_is_on(engine_.host.folders));
     const auto script = engine_.layout.resolve_engine_resource("engine/sidecar-supervisor.mjs");
     if (!script)
         return common::fail("engine/sidecar-supervisor.mjs not found (bundled or writable copy)",

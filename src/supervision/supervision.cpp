@@ -3,6 +3,7 @@
 #include "cloud/activation_hold.hpp"
 #include "common/print.hpp"
 #include "engine/engine.hpp"
+#include "state/agent_activation.hpp"
 
 namespace supervision {
 
@@ -23,6 +24,8 @@ Supervision::Supervision(engine::Engine& engine, EngineLaunch::Shown shown, std:
       runtime_switch(engine, cli_check, core, launch) {}
 
 common::Result<std::string> Supervision::restart_core(const engine::CoreRestartWish& wish, std::stop_token stop) {
+    if (!state::agent_activation_enabled(engine.host.folders))
+        return "The agent is switched off. It works with the change once it is on.";
     return core.run_core_restart("restart-core", wish, std::move(stop));
 }
 

@@ -8,6 +8,7 @@
 #include "engine/engine.hpp"
 #include "engine/gateway_status.hpp"
 #include "platform/processes.hpp"
+#include "state/agent_activation.hpp"
 
 namespace supervision {
 
@@ -77,6 +78,8 @@ void SupervisionLoop::supervise_engine(const std::filesystem::path& launch_scrip
             record_engine_outcome(course, "agent-unverified", "the status probe failed");
             on_unhealthy(course);
         } else if (status->availability != "online") {
+            if (!state::agent_activation_enabled(engine_.host.folders))
+                return log("the agent is switched off — not started again");
             record_engine_outcome(course, "core-only", "the core is not running; starting it again");
             log(fmt::format("core not online — running the launcher again (next probe in {}s)",
                             std::chrono::duration_cast<std::chrono::seconds>(course.pause).count()));

@@ -352,7 +352,7 @@ void SignInTerminal::restart_core(CodingCli runtime, const std::string& why) {
             return !now || now == before;
         };
         const auto restarted = control_.restart_core({reason, is_still_needed}, std::move(stop));
-        log(restarted ? "the core restarted on the new sign-in"
+        log(restarted ? "the core on the new sign-in: " + *restarted
                       : "the core did not restart on the new sign-in: " + restarted.error().text);
     });
 }

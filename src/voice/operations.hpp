@@ -32,6 +32,7 @@ public:
     bool settle(const std::filesystem::path& workspace, const std::string& id);
     // Ends what would put a key to use that the cloud has taken back.
     common::Result<> withdraw(const std::filesystem::path& workspace, const state::ManagedCancel& cancel);
+    void forget();  // all of them
 
 private:
     using Journal = std::vector<JournalOp>;

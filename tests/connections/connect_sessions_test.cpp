@@ -139,6 +139,15 @@ TEST_F(ConnectSessionsTest, LetTheNewestWishForALaneWin) {
     ASSERT_TRUE(signed_out.arrive());
     EXPECT_EQ(*sessions->end("u1"), 1);
     EXPECT_EQ(take_turn(signed_out), obsolete("cancelled", fifth));
+
+    ASSERT_TRUE(sessions->begin("u1"));
+    const std::string sixth = issue("u1");
+    ConnectSessions::Attempt forgotten(*sessions, "two", sixth, "u1");
+    ASSERT_TRUE(forgotten.arrive());
+    sessions->forget();
+    EXPECT_FALSE(std::filesystem::exists(journal));
+    EXPECT_EQ(take_turn(forgotten), obsolete("cancelled", sixth));
+    EXPECT_EQ(outcome_of(sessions->issue("u1", {})), no_session);
 }
 
 TEST_F(ConnectSessionsTest, AdmitWhatFitsTheLane) {

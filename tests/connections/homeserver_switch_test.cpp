@@ -65,6 +65,9 @@ TEST_F(HomeserverSwitchTest, MovesTheGatewayToTheServerOfTheUser) {
     EXPECT_EQ(note("wayfarer.example"),
               "\"active homeserver now wayfarer.example (engine not bundled — restart the gateway where it runs)\"");
     EXPECT_EQ(lanes(), R"({"active":"primary","parked":[],"user_started":["two_dexample"]})");
+    control.gateway = {switched_off};
+    EXPECT_EQ(note("two.example"), "\"active homeserver now two.example (the agent is switched off)\"");
+    EXPECT_EQ(engine.lanes.homeserver(), "two.example");
 
     EXPECT_EQ(note("https:///x"), "!empty homeserver");
     EXPECT_EQ(note("https://a..example"), "!invalid homeserver host: a..example");

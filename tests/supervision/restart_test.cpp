@@ -5,6 +5,7 @@
 
 #include "common/text.hpp"
 #include "engine/engine_copy.hpp"
+#include "state/agent_activation.hpp"
 #include "supervision/restart_outcome.hpp"
 #include "supervision_fixture.hpp"
 
@@ -171,6 +172,10 @@ TEST_F(RestartTest, StartsNothingWhileTheEngineIsToStayStopped) {
     stopped.reset();
     write_control_script("echo restarted");
     EXPECT_EQ(restart(), "restarted");
+
+    ASSERT_TRUE(state::write_agent_activation(host.folders, false));
+    for (const char* start : {"core_restart", "gateway_restart", "sidecar_supervisor_start"})
+        EXPECT_EQ(call(start, {{"allowCoreLaunch", true}}), "failed: the agent is switched off") << start;
 }
 
 TEST_F(RestartTest, IsRefusedWhileAnotherProgramHoldsTheLock) {

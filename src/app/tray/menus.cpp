@@ -5,6 +5,7 @@
 #include "common/text.hpp"
 #include "engine/agent_modes.hpp"
 #include "engine/engine.hpp"
+#include "state/agent_activation.hpp"
 
 namespace app {
 namespace {
@@ -184,12 +185,15 @@ void Menus::add_core_rows(Rows& rows) const {
     const auto control = [this](const std::string& action, const std::string& label) {
         return [=, this](std::stop_token stop) { supervision_.core.run_ctl_script(action, label, std::move(stop)); };
     };
-    // A restart would install a missing coding CLI in silence. The window offers that, and shows how far it has come.
+    // A restart would install a missing coding CLI in silence, or start an agent that is to be off. The window offers
+    // that, and shows how far it has come.
     const auto once_set_up = [this](Rows::Action restart) {
         return [this, restart](std::stop_token stop) {
             const bool is_set_up = engine_.preferences.read_runtime_core_path() ||
                                    engine_.cli_store.verify_private_cli(engine_.preferences.core_runtime());
-            is_set_up ? restart(std::move(stop)) : actions_.show_window();
+            const bool is_wanted = state::agent_activation_enabled(engine_.host.folders);
+            if (is_set_up && is_wanted) return restart(std::move(stop));
+            actions_.show_window();
         };
     };
     rows.add("core-restart", "  Restart Core", once_set_up([this](std::stop_token stop) {

@@ -1,0 +1,138 @@
+#include "health/account_cleanup.hpp"
+
+#include "cloud/activation_hold.hpp"
+#include "common/print.hpp"
+#include "common/text.hpp"
+#include "engine/engine.hpp"
+#include "engine/worker_pool.hpp"
+#include "health/lane_reset.hpp"
+#include "health/local_data.hpp"
+
+namespace health {
+
+using cloud::StepOutcome, cloud::StepResult;
+using common::Result;
+
+namespace {
+
+StepResult failed(const common::Error& error) { return {StepOutcome::failed, error.text}; }
+
+}  // namespace
+
+AccountCleanup::AccountCleanup(engine::Engine& engine, engine::AgentControl& agent, cloud::Cloud& cloud,
+                               std::function<void()> forget_local_data)
+    : engine_(engine), agent_(agent), cloud_(cloud), forget_local_data_(std::move(forget_local_data)) {
+    engine.tasks.at_end([this](std::stop_token limit) { (void)turn_.lock(std::move(limit)); });
+}
+
+Result<CleanupReport> AccountCleanup::clean_up(bool delete_local_data, std::stop_token stop) {
+    const auto ended = [] { return common::fail("the program is ending", common::ErrorKind::stopped); };
+    const auto turn = turn_.lock(stop);
+    if (!turn) return ended();
+
+    const auto homeserver = engine_.lanes.homeserver();
+    const auto workspace = engine_.workspace.resolve_workspace_cached();
+    const auto older_lane = plan_older_lane_cleanup(engine_, homeserver);
+    const cloud::ActivationHold activation(engine_.host);
+    const cloud::CronRunner cron_runner(engine_.host);
+    cloud::Hold hold{.cloud_user_id = cloud_.session.load_cloud_session(stop),
+                     .mxid = homeserver ? lane_owner_mxid(engine_, *homeserver) : std::nullopt};
+    // Broken off after the sign-out, nobody would know any more whose agent is to stay off.
+    (void)activation.place_deletion_hold(hold);
+    std::shared_ptr<void> stopped;  // the engine, to the end
+
+    const std::pair<const char*, std::function<StepResult()>> steps[] = {
+        {"cloud-logout",
+         [&]() -> StepResult {
+             const auto out = cloud_.sign_out.cloud_logout({});
+             return out ? StepResult{StepOutcome::done, "cloud session ended"} : failed(out.error());
+         }},
+        {"cron-runner",
+         [&] {
+             StepResult step = cron_runner.suspend_cron_runner();
+             hold.cron_runner_suspended = step.outcome == StepOutcome::done;
+             return step;
+         }},
+        {"engine-keeper", [&] { return activation.place_deletion_hold(hold); }},
+        {"worker-pool",
+         [&]() -> StepResult {
+             const auto suspended = engine::suspend_workers(engine_, "account-deletion", {});
+             if (!suspended) return failed(suspended.error());
+             if (!*suspended) return {StepOutcome::not_found, "this engine has no worker pool"};
+             return {StepOutcome::done, "the worker pool is suspended"};
+         }},
+        {"stop-engine",
+         [&]() -> StepResult {
+             stopped = agent_.stop_engine();
+             if (engine_.core.ask_tmux(engine_.layout.tmux_socket(), {"list-sessions"}))
+                 return {StepOutcome::failed, "the engine's tmux server still answers after the stop"};
+             return {StepOutcome::done, "the local engine is stopped"};
+         }},
+        {"channel-credentials",
+         [&]() -> StepResult {
+             if (!homeserver) return {StepOutcome::not_found, "no homeserver is recorded for this PC's connection"};
+             return remove_lane(*homeserver, {}, "removed the " + *homeserver + " lane's credentials", stop);
+         }},
+        {"older-lane",
+         [&] {
+             if (const auto* step = std::get_if<StepResult>(&older_lane)) return *step;
+             const auto& [host, mxid] = std::get<OlderLane>(older_lane);
+             return remove_lane(host, mxid, "removed the same account's " + host + " lane", stop);
+         }},
+        {"keychain", [&] { return remove_agent_credentials(); }},
+        {"local-data",
+         [&]() -> StepResult {
+             if (!delete_local_data) return {StepOutcome::not_run, "kept: local data is removed only when asked"};
+             return remove_local_data(workspace, stop);
+         }},
+    };
+
+    CleanupReport report{.workspace_path = workspace.value_or("").native()};
+    for (const auto& [id, run] : steps) {
+        if (stop.stop_requested()) return ended();
+        const StepResult step = run();
+        common::print_error(std::string("account-deletion: cleanup ") + id + ": " + log_text(step));
+        report.steps.push_back({id, std::string(outcome_text(step.outcome)), step.detail});
+    }
+    report.local_data_deleted = delete_local_data && report.steps.back().outcome != outcome_text(StepOutcome::failed);
+    return report;
+}
+
+StepResult AccountCleanup::remove_lane(const std::string& homeserver, const std::optional<std::string>& mxid,
+                                       const std::string& done, std::stop_token stop) {
+    const auto guard = engine_.lanes.lock(std::move(stop));
+    if (!guard) return {StepOutcome::failed, "the program is ending"};
+    const auto removed = remove_lane_credentials(engine_, *guard, homeserver, mxid, {});
+    return removed ? StepResult{StepOutcome::done, done} : failed(removed.error());
+}
+
+// Of the agents in the chat's rooms.
+StepResult AccountCleanup::remove_agent_credentials() {
+    auto names = engine_.vault.names({});
+    if (!names) return failed(names.error());
+    std::erase_if(*names, [](const std::string& name) { return !name.starts_with("SIGNAL_HOST_"); });
+    if (names->empty()) return {StepOutcome::not_found, "no agent credentials in the Keychain"};
+    std::vector<std::string> problems;
+    for (const std::string& name : *names)
+        if (const auto removed = engine_.vault.remove(name, {}); !removed)
+            problems.push_back(name + ": " + removed.error().text);
+    if (!problems.empty()) return {StepOutcome::failed, common::join(problems, "; ")};
+    return {StepOutcome::done, "removed " + std::to_string(names->size()) + " agent credential(s)"};
+}
+
+StepResult AccountCleanup::remove_local_data(const std::optional<std::filesystem::path>& workspace,
+                                             std::stop_token stop) {
+    const auto guard = engine_.lanes.lock(stop);  // whoever writes a lane comes to his end first
+    if (!guard) return {StepOutcome::failed, "the program is ending"};
+    forget_local_data_();
+    const platform::Folders& folders = engine_.host.folders;
+    StepResult step = delete_local_account_data(folders.app_data_dir(), workspace, folders.home_dir(), std::move(stop));
+    forget_local_data_();  // and what was written meanwhile
+    return step;
+}
+
+void AccountCleanup::add_commands(commands::Table& table) {
+    table.add("account_deletion_cleanup", {"deleteLocalData"}, this, &AccountCleanup::clean_up);
+}
+
+}  // namespace health

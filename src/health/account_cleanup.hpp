@@ -1,0 +1,68 @@
+#pragma once
+// After a person has deleted his account: takes out of service what belonged to it on this computer. Nobody is signed
+// in any more, the agent is stopped and stays off until somebody else signs in, and its credentials are gone; the local
+// data goes when he asks for that. A step that fails keeps no other from running, and the answer tells of each.
+//
+// It takes up to a minute, and one runs at a time. When the program quits, it ends after the step under way, and it can
+// be repeated. Any thread may call.
+
+#include <functional>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "cloud/clean_up_step.hpp"
+#include "cloud/cloud.hpp"
+#include "commands/table.hpp"
+#include "common/wait.hpp"
+
+namespace health {
+
+struct CleanupStep {
+    std::string id;
+    std::string outcome;
+    std::string detail;  // a sentence for the user
+
+    static constexpr auto members() {
+        return common::members("CleanupStep", common::member("id", &CleanupStep::id),
+                               common::member("outcome", &CleanupStep::outcome),
+                               common::member("detail", &CleanupStep::detail));
+    }
+};
+
+struct CleanupReport {
+    std::string workspace_path;
+    bool local_data_deleted = false;
+    std::vector<CleanupStep> steps = {};
+
+    static constexpr auto members() {
+        return common::members("CleanupReport", common::member("workspace_path", &CleanupReport::workspace_path),
+                               common::member("local_data_deleted", &CleanupReport::local_data_deleted),
+                               common::member("steps", &CleanupReport::steps));
+    }
+};
+
+class AccountCleanup {
+public:
+    // `forget_local_data` has the program's other services let go of what they know of it, and would write again.
+    AccountCleanup(engine::Engine& engine, engine::AgentControl& agent, cloud::Cloud& cloud,
+                   std::function<void()> forget_local_data);
+
+    void add_commands(commands::Table& table);
+
+private:
+    common::Result<CleanupReport> clean_up(bool delete_local_data, std::stop_token stop);
+    cloud::StepResult remove_lane(const std::string& homeserver, const std::optional<std::string>& mxid,
+                                  const std::string& done, std::stop_token stop);
+    cloud::StepResult remove_agent_credentials();
+    cloud::StepResult remove_local_data(const std::optional<std::filesystem::path>& workspace, std::stop_token stop);
+
+    engine::Engine& engine_;
+    engine::AgentControl& agent_;
+    cloud::Cloud& cloud_;
+    const std::function<void()> forget_local_data_;
+    common::FairMutex turn_;
+};
+
+}  // namespace health
