@@ -393,6 +393,7 @@ Result<> keep_file(const Path& file, Path kept) {
 Result<> keep_own_files(const Layout& layout, const std::vector<Source>& sources, const std::stop_token& stop) {
     const Path engine = layout.engine_dir();
     std::error_code error;
+    if (!std::filesystem::exists(engine, error)) return {};
     const auto wished = std::chrono::file_clock::to_sys(std::filesystem::last_write_time(refresh_wish(layout), error));
     if (error) return system_failure(error.value());
     const Path kept =

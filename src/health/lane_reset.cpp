@@ -70,7 +70,11 @@ Result<> apply_lane_reset(engine::Engine& engine, const state::Lanes::Guard& gua
         if (std::filesystem::symlink_status(data / path, ignored).type() == std::filesystem::file_type::not_found)
             continue;
         const auto removed = platform::remove_below(data, path, stop);
-        if (!removed && removed.error().kind != common::ErrorKind::not_found)
+        if (removed) continue;
+        // A link behind another one, where the user has moved the workspace, may stay: it leads nowhere by now.
+        const bool is_gone =
+            std::filesystem::status(data / path, ignored).type() == std::filesystem::file_type::not_found;
+        if (!is_gone || removed.error().kind == common::ErrorKind::stopped)
             return fail("remove " + (data / path).native() + ": " + removed.error().text, removed.error().kind);
     }
     return {};

@@ -206,12 +206,18 @@ Span find_secret(std::string_view text, size_t at) {
     return is_secret_key(key) || is_secret_parameter(text, key) ? find_value(text, at + 1) : Span();
 }
 
+// "channel-credentials: Done", which says what became of them.
+bool is_outcome(std::string_view value) {
+    constexpr std::string_view outcomes[] = {"Done", "NotFound", "Failed", "NotRun", "Skipped", "Kept"};
+    return std::ranges::find(outcomes, value) != std::end(outcomes);
+}
+
 std::string hide_named_secrets(std::string_view text) {
     MaskedCopy copy(text);
     for (size_t at = 0; at < text.size(); ++at) {
         if (!is(text[at], before_value)) continue;
         const Span value = find_secret(text, at);
-        if (value.start == value.end) continue;
+        if (value.start == value.end || is_outcome(text.substr(value.start, value.end - value.start))) continue;
         copy.hide(value.start, value.end);
         at = value.end - 1;
     }

@@ -37,10 +37,12 @@ GatewayRestartOutcome GatewayRestart::run_control_script(std::stop_token stop) {
     const auto script = engine_.layout.control_script();
     if (!script) return {.kind = no_control_script, .error = common::ErrorKind::not_found};
     if (const auto on = state::check_agent_is_on(engine_.host.folders); !on) return {switched_off, on.error().text};
+    const engine::StartGate::Pass pass = engine_.start_gate.pass();
     const auto guard = mutex_.lock(stop);
     if (!guard) return stopped;
 
     for (bool is_first = true;; is_first = false) {
+        if (!engine_.start_gate.check(pass)) return stopped;
         std::string last_line;
         const auto on_line = [&](platform::Stream stream, std::string_view line) {
             if (stream == platform::Stream::error && !line.empty()) last_line = common::trim(line);

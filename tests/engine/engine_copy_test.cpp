@@ -179,6 +179,10 @@ TEST_F(EngineCopyTest, WritesEveryFileAnewWhenAskedToAndKeepsTheUsersOwn) {
               "./helper\n./kestrel/skills/own/SKILL.md\n./lib/channels\nown\n1\nfile\nown\n");
     ASSERT_EQ(shell("rm -r $COPY/kestrel/skills"), "");
     EXPECT_EQ(files(copy), fresh);
+
+    ASSERT_TRUE(force_engine_refresh(layout));
+    std::filesystem::remove_all(copy);
+    EXPECT_TRUE(refresh().ends_with("refreshed"));
 }
 
 TEST_F(EngineCopyTest, LeavesAloneWhatLiesBehindLinks) {

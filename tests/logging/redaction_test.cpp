@@ -45,6 +45,7 @@ TEST(ApplogRedact, HidesCredentialsAndNothingElse) {
          "the API key is «redacted» The key is missing, the password is \"«redacted»\", this is abc123"},
         {"by ftp://ann:p@ss@h.org/a@b or https://h.org/@c, @d",
          "by ftp://«redacted»@h.org/a@b or https://h.org/@c, @d"},
+        {"cleanup credentials: Failed, credentials: Failure", "cleanup credentials: Failed, credentials: «redacted»"},
         {"using basic settings", "using basic «redacted»"},
         {"got ghp_a, wyfc_b and sk-c", "got «redacted», «redacted» and «redacted»"},
         {"built " + commit_id, "built " + commit_id},

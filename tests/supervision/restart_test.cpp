@@ -170,6 +170,12 @@ TEST_F(RestartTest, StartsNothingWhileTheEngineIsToStayStopped) {
     EXPECT_FALSE(std::filesystem::exists(folder / "runs"));
 
     stopped.reset();
+    write_control_script("echo \"$1\" >> runs; exit 1");
+    gateway = std::async(std::launch::async, [this] { return call("gateway_restart"); });
+    ASSERT_TRUE(has_run("restart-gateway\n"));
+    supervision.stop_engine().reset();  // before it tries again
+    EXPECT_EQ(gateway.get(), "failed: gateway restart was broken off");
+
     write_control_script("echo restarted");
     EXPECT_EQ(restart(), "restarted");
 
