@@ -273,9 +273,17 @@ Result<std::vector<Source>> list_sources(const Layout& layout) {
     return sources;
 }
 
+Result<> check_room(const Path& engine, uint64_t needed) {
+    constexpr uint64_t megabyte = 1'000'000;
+    const uint64_t free = platform::free_disk_bytes(engine).value_or(needed);
+    if (needed <= free) return {};
+    return fail(fmt::format("engine copy: it needs {} MB on the disk, but only {} MB are free", needed / megabyte + 1,
+                            free / megabyte));
+}
+
 // What the old files take does not count: each goes only when its successor is there.
-Result<> check_room(const Path& engine, const std::vector<Source>& sources, bool is_forced) {
-    constexpr uint64_t block = 4096, megabyte = 1'000'000;
+uint64_t needed_room(const Path& engine, const std::vector<Source>& sources, bool is_forced) {
+    constexpr uint64_t block = 4096;
     uint64_t needed = 0;
     for (const Source& source : sources)
         for (const ArchiveEntry& entry : source.entries) {
@@ -284,10 +292,7 @@ Result<> check_room(const Path& engine, const std::vector<Source>& sources, bool
             if (!entry.is_folder && (is_forced || (!S_ISLNK(old.st_mode) && !is_current(old, entry))))
                 needed += (static_cast<uint64_t>(entry.size) + block - 1) / block * block;
         }
-    const uint64_t free = platform::free_disk_bytes(engine).value_or(needed);
-    if (needed <= free) return {};
-    return fail(fmt::format("engine copy: it needs {} MB on the disk, but only {} MB are free", needed / megabyte + 1,
-                            free / megabyte));
+    return needed;
 }
 
 // Moves what is in one folder into another. Files stay where the other has one of that name.
@@ -372,38 +377,52 @@ bool is_same_file(const Path& one, const Path& other) {
     return content && other_content && *content == *other_content;
 }
 
-// Copies a file or link under a name that nothing else has there, unless a refresh that was cut off has done so.
-Result<> keep_file(const Path& file, Path kept) {
+bool is_kept_as(const Path& file, const Path& kept) {
     std::error_code error;
-    const bool is_link = std::filesystem::is_symlink(file, error);
-    while (std::filesystem::exists(std::filesystem::symlink_status(kept, error))) {
-        const bool is_kept =
-            is_link ? std::filesystem::read_symlink(file, error) == std::filesystem::read_symlink(kept, error)
-                    : is_same_file(file, kept);
-        if (is_kept) return {};
-        kept += "~";
-    }
-    std::filesystem::create_directories(kept.parent_path(), error);
-    if (!error) std::filesystem::copy(file, kept, std::filesystem::copy_options::copy_symlinks, error);
-    if (error) return platform::system_failure("copy " + file.native() + " to " + kept.native(), error.value());
-    return {};
+    if (!std::filesystem::is_symlink(file, error)) return is_same_file(file, kept);
+    return std::filesystem::read_symlink(file, error) == std::filesystem::read_symlink(kept, error) && !error;
 }
 
-// What a user has added to the engine, or changed there, is copied aside before every file is written anew.
-Result<> keep_own_files(const Layout& layout, const std::vector<Source>& sources, const std::stop_token& stop) {
+// Copies a file or link under a name that nothing else has there.
+Result<> keep_file(const Path& file, Path kept) {
+    std::error_code error;
+    while (std::filesystem::exists(std::filesystem::symlink_status(kept, error))) {
+        if (is_kept_as(file, kept)) return {};
+        kept += "~";
+    }
+    const Path half = kept.native() + ".new";  // until it is whole
+    std::filesystem::create_directories(kept.parent_path(), error);
+    std::filesystem::remove(half, error);
+    if (!error) std::filesystem::copy(file, half, std::filesystem::copy_options::copy_symlinks, error);
+    if (!error) std::filesystem::rename(half, kept, error);
+    if (!error) return {};
+    std::error_code ignored;
+    std::filesystem::remove(half, ignored);
+    return platform::system_failure("copy " + file.native() + " to " + kept.native(), error.value());
+}
+
+// What a user has added to the engine, or changed there, is copied aside before every file is written anew. `needed` is
+// the room that these take.
+Result<> keep_own_files(const Layout& layout, const std::vector<Source>& sources, uint64_t needed,
+                        const std::stop_token& stop) {
     const Path engine = layout.engine_dir();
     std::error_code error;
     if (!std::filesystem::exists(engine, error)) return {};
     const auto wished = std::chrono::file_clock::to_sys(std::filesystem::last_write_time(refresh_wish(layout), error));
     if (error) return system_failure(error.value());
-    const Path kept =
-        layout.data_dir() / "engine-kept" /
-        common::format_iso8601_utc(std::chrono::floor<std::chrono::seconds>(wished).time_since_epoch().count());
+    const Path all_kept = layout.data_dir() / "engine-kept";
+    const Path kept = all_kept / common::format_iso8601_utc(
+                                     std::chrono::floor<std::chrono::seconds>(wished).time_since_epoch().count());
     std::set<std::string_view> packaged, unpacked;
     for (const Source& source : sources)
         for (const ArchiveEntry& entry : source.entries)
             if (!entry.is_folder) (&source == &sources.front() ? packaged : unpacked).insert(entry.path);
-    int count = 0;
+    std::vector<Path> earlier;
+    for (std::filesystem::directory_iterator folder(all_kept, error), end; !error && folder != end;
+         folder.increment(error))
+        earlier.push_back(folder->path());
+    error.clear();
+    std::vector<std::string> own;
     for (std::filesystem::recursive_directory_iterator entry(engine, error), end; !error && entry != end;
          entry.increment(error)) {
         if (stop.stop_requested()) return fail("stopped", common::ErrorKind::stopped);
@@ -419,12 +438,23 @@ Result<> keep_own_files(const Layout& layout, const std::vector<Source>& sources
             (packaged.contains(path) && !entry->is_symlink(ignored) &&
              is_same_file(entry->path(), layout.packaged_engine() / path)))
             continue;
-        CHECK(keep_file(entry->path(), kept / path));
-        ++count;
+        if (std::ranges::any_of(earlier, [&](const Path& folder) { return is_kept_as(entry->path(), folder / path); }))
+            continue;
+        if (!entry->is_symlink(ignored) && ::access(entry->path().c_str(), R_OK) != 0) {
+            log("not kept, for it can't be read: " + path);
+            continue;
+        }
+        needed += platform::tree_size_bytes(entry->path());
+        own.push_back(path);
     }
     if (error) return system_failure(error.value());
-    if (count == 0) return {};
-    log(fmt::format("{} file(s) that were added or changed are in {}", count, kept.native()));
+    if (own.empty()) return {};
+    CHECK(check_room(engine, needed));
+    for (const std::string& path : own) {
+        if (stop.stop_requested()) return fail("stopped", common::ErrorKind::stopped);
+        CHECK(keep_file(engine / path, kept / path));
+    }
+    log(fmt::format("{} file(s) that were added or changed are in {}", own.size(), kept.native()));
     return platform::flush_folder(kept);
 }
 
@@ -432,11 +462,12 @@ Result<> keep_own_files(const Layout& layout, const std::vector<Source>& sources
 Result<std::vector<Source>> prepare_refresh(platform::Host& host, const Layout& layout, bool is_forced,
                                             const std::stop_token& stop) {
     TRY(std::vector<Source> sources, list_sources(layout));
-    CHECK(check_room(layout.engine_dir(), sources, is_forced));
+    const uint64_t needed = needed_room(layout.engine_dir(), sources, is_forced);
+    CHECK(check_room(layout.engine_dir(), needed));
     if (const auto kept = keep_local_changes(host, layout); !kept)
         return fail("engine copy: what was changed in it can't be kept: " + kept.error().text);
     if (!is_forced) return sources;
-    if (const auto kept = keep_own_files(layout, sources, stop); !kept)
+    if (const auto kept = keep_own_files(layout, sources, needed, stop); !kept)
         return fail("engine copy: what was added to it can't be kept: " + kept.error().text, kept.error().kind);
     return sources;
 }

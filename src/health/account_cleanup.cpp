@@ -39,12 +39,14 @@ Result<CleanupReport> AccountCleanup::clean_up(bool delete_local_data, std::stop
                      .mxid = homeserver ? lane_owner_mxid(engine_, *homeserver) : std::nullopt};
     // Broken off after the sign-out, nobody would know any more whose agent is to stay off.
     (void)activation.place_deletion_hold(hold);
-    std::shared_ptr<void> stopped;  // the engine, to the end
+    std::optional<cloud::Session::Guard> signed_out;  // whoever signs in waits until nothing of his can go
+    std::shared_ptr<void> stopped;                    // the engine, to the end
 
     const std::pair<const char*, std::function<StepResult()>> steps[] = {
         {"cloud-logout",
          [&]() -> StepResult {
              const auto out = cloud_.sign_out.cloud_logout({});
+             if (auto guard = cloud_.session.lock({})) signed_out = *std::move(guard);
              return out ? StepResult{StepOutcome::done, "cloud session ended"} : failed(out.error());
          }},
         {"cron-runner",
@@ -93,6 +95,12 @@ Result<CleanupReport> AccountCleanup::clean_up(bool delete_local_data, std::stop
         const StepResult step = run();
         common::print_error(std::string("account-deletion: cleanup ") + id + ": " + log_text(step));
         report.steps.push_back({id, std::string(outcome_text(step.outcome)), step.detail});
+    }
+    // On a full disk the removal has made room.
+    CleanupStep& keeper = report.steps[2];
+    if (keeper.outcome == outcome_text(StepOutcome::failed)) {
+        const StepResult again = activation.place_deletion_hold(hold);
+        keeper = {keeper.id, std::string(outcome_text(again.outcome)), again.detail};
     }
     report.local_data_deleted = delete_local_data && report.steps.back().outcome != outcome_text(StepOutcome::failed);
     return report;

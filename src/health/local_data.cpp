@@ -53,7 +53,7 @@ StepResult delete_local_account_data(const Path& folder, const std::optional<Pat
         return {StepOutcome::failed, "refusing to treat " + data.native() + " as the app's data folder"};
 
     std::vector<Path> candidates;
-    if (workspace) candidates.push_back(*workspace);
+    if (workspace && *workspace != folder / left_by_accounts[0]) candidates.push_back(*workspace);
     for (const char* name : left_by_accounts) candidates.push_back(folder / name);
     std::vector<Path> seen;
     std::vector<std::string> removed, problems;

@@ -45,7 +45,9 @@ Result<> remove_entry(DIR* parent, const char* name, bool may_be_file, const std
         if (errno != EISDIR) return last_failure();
     }
 
-    const Folder folder = open_folder(in, name);
+    Folder folder = open_folder(in, name);
+    if (!folder && errno == EACCES && ::fchmodat(in, name, S_IRWXU, AT_SYMLINK_NOFOLLOW) == 0)
+        folder = open_folder(in, name);
     if (!folder) return last_failure();
     Result<> outcome;  // the first failure; the rest goes all the same
     for (errno = 0; const dirent* entry = ::readdir(folder.get()); errno = 0) {

@@ -47,11 +47,13 @@ std::optional<std::string> AgentFix::core_failure_since(uint64_t generation) con
 }
 
 AgentFixResult AgentFix::restart_core(std::stop_token stop) {
+    const engine::StartGate::Pass pass = engine_.start_gate.pass();
     const auto status = status_.compose_console_status(stop);
     if (!status) {
         common::print_error("agent-fix: the core check failed, nothing restarted: " + status.error().text);
         return failed({});
     }
+    if (!engine_.start_gate.check(pass)) return failed({});  // it was stopped while we looked
     const uint64_t generation = engine_.core_state.generation();
     if (status->core_kind == "bundled") {
         const auto outcome = supervision_.core.request_core_restart(caller, std::move(stop));

@@ -7,6 +7,7 @@
 #include "engine/codex_home.hpp"
 #include "engine/engine.hpp"
 #include "engine/engine_copy.hpp"
+#include "engine/engine_processes.hpp"
 #include "engine/node_version.hpp"
 #include "logging/page_text.hpp"
 #include "platform/files.hpp"
@@ -91,6 +92,7 @@ bool EngineLaunch::prepare_engine(Cause cause, std::stop_token stop) {
     }
     if (!state::agent_activation_enabled(engine_.host.folders)) {
         log("deactivated by user — running chat-only");
+        engine::stop_engine_processes(engine_.host, engine_.layout);  // which an earlier run of the program has left
         engine_.boot.set_engine_status("deactivated");
         return false;
     }

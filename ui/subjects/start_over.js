@@ -97,19 +97,20 @@ const describe = ({ id, outcome, detail }) =>
 
 function showResults() {
   const { server, items } = results;
-  const isBrokenOff = items.some(({ outcome }) => ["failed", "not-run"].includes(outcome));
   const connect = button("Add a chat server", () => void (location.hash = "#/connections"), { main: true });
   return [
     items.map((item) => row(nameItem(item.id, server), { key: item.id, text: describe(item) })),
-    isBrokenOff
+    isUnfinished(results)
       ? row("Not all is done", { actions: [button("Look again", () => look(server), { main: true })] })
       : row("Your agent starts again once you have signed in", { actions: [connect] }),
   ];
 }
 
-// Whoever comes back later begins anew.
+const isUnfinished = ({ items }) => items.some(({ outcome }) => ["failed", "not-run"].includes(outcome));
+
+// Whoever comes back later begins anew, or goes on where it has failed: the server may no longer count as connected.
 addEventListener("hashchange", ({ oldURL }) => {
-  if (oldURL.endsWith("#/this-program")) results = undefined;
+  if (oldURL.endsWith("#/this-program") && results && !isUnfinished(results)) results = undefined;
 });
 
 export function show({ servers: { value: servers = [] } }) {
