@@ -3,6 +3,7 @@
 
 #include "common/text.hpp"
 #include "logging/host_log.hpp"
+#include "state/agent_activation.hpp"
 #include "supervision_fixture.hpp"
 
 namespace supervision {
@@ -140,6 +141,15 @@ TEST_F(LaunchTest, SaysWhyThereIsNoCore) {
         EXPECT_TRUE(log.contains("kestrel-engine: " + test.log)) << log;
         EXPECT_EQ(runs(), test.runs);
     }
+}
+
+TEST_F(LaunchTest, WhatRunsOfAnAgentThatIsOffEnds) {
+    write(layout.engine_dir() / "left.sh", "sleep 1000; :");
+    const auto left = host.children.start({.program = "sh", .arguments = {layout.engine_dir() / "left.sh"}}, {});
+    ASSERT_TRUE(left);
+    ASSERT_TRUE(state::write_agent_activation(host.folders, false));
+    launch.launch_packaged_engine({});
+    EXPECT_TRUE((*left)->wait({}));
 }
 
 TEST_F(LaunchTest, AnEngineThatCannotBeCopiedIsTriedAgain) {
