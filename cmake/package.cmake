@@ -10,7 +10,7 @@ set(CPACK_DEBIAN_PACKAGE_SECTION net)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 # The programs that quill and its engine start, and what encodes its films. The last one tells the desktop which links are
 # ours.
-set(CPACK_DEBIAN_PACKAGE_DEPENDS "bubblewrap, xdg-dbus-proxy, python3, python3-venv, nodejs, tmux, openssh-client, gstreamer1.0-plugins-ugly, desktop-file-utils")
+set(CPACK_DEBIAN_PACKAGE_DEPENDS "bubblewrap, xdg-dbus-proxy, python3, python3-venv, nodejs, tmux, openssh-client, libglib2.0-bin, gstreamer1.0-plugins-ugly, desktop-file-utils")
 # The last ones give the agent its pictures of the screen, and take those out of a film.
 set(CPACK_DEBIAN_PACKAGE_RECOMMENDS "fonts-dejavu-core, fonts-noto-color-emoji, fonts-symbola, imagemagick, python3-gi, x11-xserver-utils, ffmpeg")
 include(CPack)
