@@ -71,8 +71,9 @@ export function signsOf({ services, terminal }) {
 }
 
 export function coreDocument(activity, now) {
-    const step = activity === "asking" ? "It has a question." : undefined;
-    return { ts: Math.floor(now / 1000), status: activity === "busy" ? "busy" : "idle", step };
+    const step = { asking: "It has a question.", starting: "Its coding assistant is still starting." }[activity];
+    const isBusy = activity === "busy" || activity === "starting";
+    return { ts: Math.floor(now / 1000), status: isBusy ? "busy" : "idle", step };
 }
 
 export function servicesDocument(services, now) {

@@ -162,9 +162,9 @@ look_at_core() {
         capture-pane -p -t "=$session:" 2>/dev/null
 }
 
-# What it does: "busy", also while tmux does not answer, "asking" or "idle". The CLI knows best: Claude Code says it in a
-# file, Codex before its title. The screen, which looks idle while a draft stands in the input or an answer comes, counts
-# only where neither speaks, as at a start.
+# What it does: "starting", "busy", also while tmux does not answer, "asking" or "idle". The CLI knows best: Claude Code
+# says it in a file, Codex before its title. The screen, which looks idle while a draft stands in the input or an answer
+# comes, counts only where neither speaks, as at a start.
 core_activity() { # what look_at_core has told, if it was asked already
     local look core settings title screen file='' life=''
     look=${1-$(look_at_core)}
@@ -184,6 +184,8 @@ core_activity() { # what look_at_core has told, if it was asked already
         echo busy
     elif shows $'\n *(❯|›) [^ ]' && shows '(enter|esc) to (confirm|select|continue|cancel)'; then
         echo asking
+    elif [[ $core == [0-9]* && $screen != *[[:alpha:]]* ]]; then
+        echo starting # without a network it shows nothing for a while
     else
         echo idle
     fi

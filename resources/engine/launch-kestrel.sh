@@ -87,7 +87,7 @@ start_session() {
 }
 # The first time it may meet the server of the former core, which is just ending.
 start_session 2>/dev/null || start_session || refuse 9 "tmux could not start the core's session"
-for ((tenths = 1; tenths <= 100; ++tenths)); do
+for ((tenths = 1; tenths <= 200; ++tenths)); do
     sleep 0.1
     screen=$(on_tmux capture-pane -p -t "=$session:" | grep '[[:alpha:]]' | tr -s ' \n' ' ')
     if [[ -z $(core_pid) ]]; then

@@ -192,6 +192,7 @@ check "Codex works, and its screen looks idle" does busy '⠋ kestrel' '› Ask 
 check "… asks" does asking '[ ! ] Action Required | kestrel' '› 1. Yes'
 check "a CLI asks before it can say so" \
     does asking host $' ❯ No, exit\n   Yes, I accept\n Enter to confirm · Esc to cancel'
+check "… and shows nothing before" does starting host ''
 check "… or waits" does idle host $'❯ how do I use esc to interrupt?\n✻ Brewed for 25s · done 10:42 PM'
 graceful() { GR_START_CLI=/bin/true bash "$engine/kestrel/src/agent/graceful-restart.sh"; }
 check "whoever has died loses the lock of a graceful restart" bash -c "$(declare -f graceful); engine=$engine; graceful; :"
