@@ -123,7 +123,8 @@ export const button =
         "aria-label": `${label}: ${row.props.title}`,
         "aria-describedby": row.about,
         "aria-busy": row.state.busy === label || undefined,
-        onClick: () => row.act(label, action),
+        // The second click of two may meet a button that has just come in the place of the first.
+        onClick: ({ detail: clicks }) => clicks > 1 || row.act(label, action),
       },
       label,
     );
