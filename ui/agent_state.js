@@ -12,8 +12,8 @@ const refusals = {
   "missing-python": ["Your agent needs Python", "Install the package python3 on this computer."],
   "missing-tmux": ["Your agent needs tmux", "Install the package tmux on this computer."],
   "missing-fswatch": ["Your agent needs fswatch", "Install the package fswatch on this computer."],
-  "missing-claude": ["NAME could not be installed", "Make sure that this computer is online."],
-  "missing-codex": ["NAME could not be installed", "Make sure that this computer is online."],
+  "missing-claude": ["NAME could not be installed", "Make sure that this computer is online and its disk has room."],
+  "missing-codex": ["NAME could not be installed", "Make sure that this computer is online and its disk has room."],
   "claude-not-authed": ["NAME is signed out", "Your agent can start once you have signed in."],
   "codex-not-authed": ["NAME is signed out", "Your agent can start once you have signed in."],
   "codex-home-unsafe": [

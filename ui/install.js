@@ -21,6 +21,7 @@ const reasons = {
   "no-answer": "It was installed, but does not start.",
   config: "Tessel's own installer is damaged. Install Tessel anew.",
   "no-pin": "Tessel's own installer is damaged. Install Tessel anew.",
+  unknown: "The installer ended before it was done. Make sure that your disk has room.",
 };
 
 function end(problem) {
@@ -66,8 +67,7 @@ export function stopInstallation() {
 export async function finishInstallation({ ok, reason }) {
   const { runtime } = installing;
   if (!runtime) return;
-  if (!ok)
-    return end(isStopped ? "Nothing was installed." : (reasons[reason] ?? "The installer ended before it was done."));
+  if (!ok) return end(isStopped ? "Nothing was installed." : (reasons[reason] ?? reasons.unknown));
   if ((await wyf.invoke("get_core_runtime")) === runtime) await startAgent("its coding assistant was installed");
   end();
 }

@@ -78,11 +78,11 @@ const sentences = [
   [/^install stopped|^install (exited 3|timed out)/, "The download failed. Make sure that this computer is online."],
   [
     /^could not install (Claude Code|Codex): .*/,
-    (_, name) => `${name} could not be installed. Make sure that this computer is online.`,
+    (_, name) => `${name} could not be installed. Make sure that this computer is online and its disk has room.`,
   ],
   [
     /^missing-(claude|codex) — /,
-    "Your agent's coding assistant could not be installed. Make sure that this computer is online.",
+    "Your agent's coding assistant could not be installed. It needs a network, and room on the disk.",
   ],
   [
     /^Not switched: (Claude Code|Codex) does not answer/,

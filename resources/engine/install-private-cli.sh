@@ -80,11 +80,16 @@ show_size() { # for whoever watches; npm does not tell how much has come
 outcome=$?
 kill $! 2>/dev/null
 [[ ! -t 1 ]] || echo
+((outcome != 228)) || fail 1 "the disk is full" # npm's exit code for it
 ((outcome == 0)) || fail 3 "the download failed"
 archive=$(echo "$download"/*.tgz)
+fail_to_unpack() {
+    (($(df --output=avail "$download" | tail -n 1) > 1000)) || fail 1 "the disk is full"
+    fail 3 "the package is damaged"
+}
 
 if [[ $kind == claude ]]; then
-    tar -xzOf "$archive" package/claude >"$download/claude" || fail 3 "the package is damaged"
+    tar -xzOf "$archive" package/claude >"$download/claude" || fail_to_unpack
     check_digest "$download/claude"
     chmod 755 "$download/claude"
     versioned=$store/versions/$version
@@ -95,7 +100,7 @@ if [[ $kind == claude ]]; then
     echo "$version $digest $(stat -c '%s %Y' "$versioned/claude") 0" >"$versioned/.verified"
 else
     check_digest "$archive"
-    tar -xzf "$archive" -C "$download" --no-same-owner || fail 3 "the package is damaged"
+    tar -xzf "$archive" -C "$download" --no-same-owner || fail_to_unpack
     target=$(basename "$download"/package/vendor/*)
     releases=$store/packages/standalone/releases
     mkdir -p "$releases"
