@@ -427,9 +427,10 @@ TEST_F(OwnPage, HasTheAgentReadWhatItHasNotReadYet) {
     press("Read the new ones");
     answer("claude_import_queue");
 
+    answers_["claude_install_check"] = Json::Object{{"installed", false}};
     press("Codex");
     EXPECT_EQ(answer("set_core_runtime")["runtime"], Json("codex"));
-    answer("retry_engine_start");  // which installs it
+    EXPECT_EQ(answer("claude_install_start")["runtime"], Json("codex"));
 }
 
 TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
