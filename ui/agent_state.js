@@ -70,9 +70,14 @@ function describeRunning(status, { usesKey }) {
   const refusal = status.core_refusal_reason && describeRefusal(status.core_refusal_reason, status);
   // What is known of a sign-in is about the program's own agent.
   const isSignedOut = status.claude_authed === false && status.core_kind === "bundled" && usesKey === false;
+  const canAnswer = status.core_kind !== "bundled" || status.claude_authed || usesKey; // as far as is known by now
   const signIn = isSignedOut && `${name} is signed out, so your agent can't answer.`;
   return {
-    title: isSignedOut ? "Your agent needs you to sign in" : status.core_idle ? "Your agent is waiting for you" : "Your agent is running",
+    title: isSignedOut
+      ? "Your agent needs you to sign in"
+      : status.core_idle && canAnswer
+        ? "Your agent is waiting for you"
+        : "Your agent is running",
     advice: refusal ? `It was not restarted. ${refusal.title}. ${refusal.advice}` : signIn || status.core_step,
     detail: refusal?.detail,
     action: isSignedOut ? "sign in" : undefined,

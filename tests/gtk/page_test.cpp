@@ -234,10 +234,12 @@ TEST_F(OwnPage, SaysNothingUntrueOfTheAgent) {
     } const cases[] = {
         {"gateway_state", "connected", "Your agent is running", "Messages"},  // perhaps to nobody
         {"gateway_state", "reconnecting", "Messages\nreconnecting", "Sign in"},
+        {"core_idle", true, "Your agent is running", "waiting for you"},  // it may be signed out
+        {"claude_authed", true, "Your agent is waiting for you", "Sign in"},
         {"claude_authed", false, "Claude Code is signed out, so", "Signed in"},
         {"model_alias", "sonnet", "Claude Code, sonnet\n", "from"},
         {"model_pending", true, "Claude Code, sonnet from the next start", "Signed in"},
-        {"core_kind", "external", "Your agent is running", "signed out"},
+        {"core_kind", "external", "Your agent is waiting for you", "signed out"},
     };
     Json::Object status = *running.as_object();
     status.set("gateway_running", true);
