@@ -74,6 +74,7 @@ const sentences = [
   [/^skill id .* cannot be published/, "Only a skill with a name of three letters or more can be published."],
 
   // The coding assistants
+  [/^Paste code here if prompted >\s*(.*)/, (_, said) => (said ? finish(said) : "It was ended too early.")],
   [/^the app's (.+) is not installed/, (_, name) => `${name} is not installed yet. Install it first.`],
   [/^install stopped|^install (exited 3|timed out)/, "The download failed. Make sure that this computer is online."],
   [

@@ -448,7 +448,7 @@ TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
         start.channel(*start.arguments["onOutput"].as_text())->send_bytes("\x1b[6n", {});
         EXPECT_TRUE(answer("core_login_write")["data"].as_text());
         Json::Object result{{"runtime", "claude"}, {"outcome", is_first ? "failed" : "completed"}};
-        if (is_first) result.append("reason", "the cat sat on the keys");
+        if (is_first) result.append("reason", "Paste code here if prompted > the cat sat on the keys");
         emit("core-login-result", result);
         answer("core_login_end");
         if (is_first) {
