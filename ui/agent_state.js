@@ -114,7 +114,9 @@ function describeAbsent(status, { away, hasChosen, isInstalled, installing, isOf
   if (!isInstalled && !hasChosen && installing.runtime !== runtime)
     return {
       title: "Set up your agent",
-      advice: "It thinks with a coding assistant, which Tessel installs for you. That takes a few minutes.",
+      advice:
+        "It thinks with a coding assistant, which Tessel installs for you in a few minutes. " +
+        "Choose the one that you have an account with.",
       action: "set up",
       runtime,
     };
