@@ -25,6 +25,13 @@ python3 -c 'print("[" * 100000)' >"$data/runtime.json"
 check "a gateway that cannot start is missed" \
     gives 0 "ready, but the gateway did not start: IsADirectoryError: .*; the supervisor goes on trying" launch
 check "Claude Code trusts the engine's folder" grep -A 1 "$engine/kestrel" "$settings/.claude.json"
+trust_beside_lock() { # time limit, date of the lock
+    mkdir -p "$settings/.claude.json.lock" && touch -d "$2" "$settings/.claude.json.lock"
+    PYTHONPATH=$engine/kestrel timeout "$1" python3 -m src.claude_trust "$settings" "$engine/kestrel"
+}
+four_seconds_ago=@$(($(date +%s) - 4))
+check "… which waits while that holds its lock" gives 124 "" trust_beside_lock 1 "$four_seconds_ago.005"
+check "… but not when it has only left it" trust_beside_lock 1 "$four_seconds_ago.123456789"
 control stop
 rm -r "$data/run/gateway.pid"
 check "the launcher starts the core and leaves no pipe open" gives 0 "the core was started with Claude Code" launch

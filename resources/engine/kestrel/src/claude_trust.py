@@ -14,7 +14,9 @@ from src.kestrel_config import read_json, replace_file
 
 @contextmanager
 def lock_as_claude(path):
-    """Claude Code locks a file with a folder beside it. One that is ten seconds old has lost its owner."""
+    """Claude Code locks a file with a folder beside it, which it dates in whole milliseconds. One that is ten seconds old
+    has lost its owner. So has one with another date after two: "claude auth status" may end before it has dated its own.
+    """
     lock = path.with_name(path.name + ".lock")
     for _ in range(300):
         try:
@@ -22,7 +24,8 @@ def lock_as_claude(path):
             break
         except FileExistsError:
             with suppress(FileNotFoundError):
-                if abs(time.time() - lock.stat().st_mtime) > 10:
+                date = lock.stat().st_mtime_ns
+                if abs(time.time_ns() - date) > (2 if date % 1_000_000 else 10) * 1_000_000_000:
                     lock.rmdir()
             time.sleep(0.1)
     else:
