@@ -63,6 +63,8 @@ Result<> apply_lane_reset(engine::Engine& engine, const state::Lanes::Guard& gua
     for (const std::string& key : plan.env_keys) none.emplace_back(key, std::nullopt);
     if (environment) CHECK(engine.lanes.set(guard, {}, none));
     CHECK(state::reset_lane(engine.host.folders, plan.lane.key()));
+    if (const auto workspace = engine.workspace.resolve_workspace_cached())
+        CHECK(state::forget_connection(*workspace, plan.host));
 
     const std::filesystem::path data = engine.host.folders.app_data_dir();
     for (const std::filesystem::path& path : plan.remove_paths) {

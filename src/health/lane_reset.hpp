@@ -34,6 +34,8 @@ common::Result<LaneResetPlan> lane_reset_plan(engine::Engine& engine, const std:
 // Refuses when this computer runs the lane for another agent or, with the user's name in the chat, for somebody else.
 common::Result<> check_lane_ownership(engine::Engine& engine, const LaneResetPlan& plan,
                                       const std::optional<std::string>& mxid);
+// While the engine is stopped, which has a connection of its own there when a person has added the server in the
+// window.
 common::Result<> apply_lane_reset(engine::Engine& engine, const state::Lanes::Guard& guard, const LaneResetPlan& plan,
                                   std::stop_token stop);
 

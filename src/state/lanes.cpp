@@ -5,6 +5,7 @@
 
 #include "common/text.hpp"
 #include "common/url.hpp"
+#include "platform/documents.hpp"
 #include "platform/files.hpp"
 
 namespace state {
@@ -486,6 +487,19 @@ std::vector<common::Json> read_connections(const Path& workspace) {
     if (const common::Json::Array* known = document["connections"].as_array()) connections = *known;
     std::erase_if(connections, [](const common::Json& one) { return one["disabled"] == common::Json(true); });
     return connections;
+}
+
+Result<> forget_connection(const Path& workspace, const std::string& host) {
+    const Path file = workspace / "state/connections.json";
+    std::error_code unreadable;
+    if (!std::filesystem::exists(file, unreadable)) return {};
+    return platform::edit_document(file, {}, [&](common::Json::Object& members) {
+        common::Json* const known = members.find("connections");
+        if (!known || !known->as_array()) return;
+        std::erase_if(*known->as_array(), [&](const common::Json& one) {
+            return common::url_host_lower(one["server"].text_or("")) == host;
+        });
+    });
 }
 
 bool has_remote_task_lane(const Path& data, const std::optional<Path>& workspace,

@@ -131,9 +131,11 @@ private:
     common::FairMutex mutex_;
 };
 
-// WORKSPACE/state/connections.json, which only the engine writes: one object for each chat server that it knows
+// WORKSPACE/state/connections.json, which is the engine's: one object for each chat server that it knows
 // besides, without those that are switched off. None without such a file.
 std::vector<common::Json> read_connections(const std::filesystem::path& workspace);
+// Takes that of a server away, with its token. Only while the engine is stopped: it would write it again.
+common::Result<> forget_connection(const std::filesystem::path& workspace, const std::string& host);
 
 // Whether the engine gets its tasks also while no window of the program is there, from a lane or from another chat.
 // `data` is the program's data folder, `core_settings` the configuration folder of the core's Claude Code.

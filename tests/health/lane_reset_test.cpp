@@ -31,10 +31,13 @@ TEST_F(LaneResetTest, RemovesOneConnectionAndLeavesTheOthersAsTheyWere) {
             if (!entry.is_directory()) files[entry.path()] = read(entry.path());
         return files;
     };
+    const auto added = *engine.workspace.resolve_workspace_cached() / "state/connections.json";
+    write(added, R"({"connections":[{"server":"other.example:8448","token":"t"}]})");
     connect("hs.example");
     connect("other.example");
     const auto before = all_files();
     connect("chat.example.org");
+    write(added, R"({"connections":[{"server":"chat.example.org"},{"server":"other.example:8448","token":"t"}]})");
     write(folder / "elsewhere/kept", "");
     std::filesystem::create_directory_symlink(folder / "elsewhere", data / "channels/chat.example.org/link");
     const auto link = data / "workspace/.claude-kestrel/channels/chat.example.org/.env";
