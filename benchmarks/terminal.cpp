@@ -1,6 +1,6 @@
 // What the agent's terminal costs in the program's page, beside xterm with the same client in it: 50 MB of output until
 // the terminal has taken in the last of it, and a key's way, which is that of a question to the terminal and its
-// answer.
+// answer. And what of a core both take while an agent works before somebody's eyes, their processes and the screen's.
 
 #include <fmt/format.h>
 #include <termios.h>
@@ -17,8 +17,11 @@
 #include "commands/dispatcher.hpp"
 #include "common/bug.hpp"
 #include "common/print.hpp"
+#include "common/text.hpp"
+#include "platform/computer.hpp"
 #include "platform/files.hpp"
 #include "platform/gio_desktop.hpp"
+#include "platform/processes.hpp"
 #include "shell/gtk/gtk_shell.hpp"
 #include "terminal/core_viewer.hpp"
 #include "time_of.hpp"
@@ -66,6 +69,39 @@ void be_client(const fs::path& result) {
         result, fmt::format("{:7.1f} MB/s   a key {:5.2f} ms", size / output / 1000, median(std::move(answers))));
 }
 
+// A coding assistant at work: twice a second a line of text, and below it what is drawn anew all the time.
+void be_agent() {
+    for (int moment = 0;; ++moment) {
+        std::string drawn = moment == 0 ? "" : "\x1b[4A\x1b[J";
+        if (moment % 5 == 0)
+            drawn += fmt::format("\x1b[32m●\x1b[0m Reads \x1b[1msrc/part_{}.cpp\x1b[0m, then goes on\r\n", moment);
+        drawn += fmt::format("\x1b[35m{}\x1b[0m Thinking… ({} s)\r\n", "|/-\\"[moment % 4], moment / 10);
+        for (const char* line : {"╭──────────────────╮", "│ >                │", "╰──────────────────╯"})
+            drawn += fmt::format("{}\r\n", line);
+        common::write_fully(STDOUT_FILENO, drawn);
+        std::this_thread::sleep_for(100ms);
+    }
+}
+
+// Seconds of processor time, of all that runs on this screen and of the screen itself.
+double time_spent() {
+    double ticks = 0;
+    for (const int process : platform::process_tree(::getppid(), platform::list_processes())) {
+        const std::string stat = platform::read_file(fmt::format("/proc/{}/stat", process)).value_or("");
+        const auto fields = common::split(std::string_view(stat).substr(stat.rfind(')') + 1), ' ');
+        if (fields.size() > 13) ticks += std::stod(std::string(fields[12])) + std::stod(std::string(fields[13]));
+    }
+    return ticks / static_cast<double>(::sysconf(_SC_CLK_TCK));
+}
+
+std::string measure_work(common::Clock& clock) {
+    constexpr auto time = 10s;
+    clock.sleep(3s, {});
+    const double before = time_spent();
+    clock.sleep(time, {});
+    return fmt::format("{:5.1f} % of a core", (time_spent() - before) / time.count() * 100);
+}
+
 struct Bench {
     const fs::path folder = fs::temp_directory_path() / fmt::format("quill-bench-{}", ::getpid());
     const std::string socket = folder / "tmux.sock";
@@ -104,8 +140,9 @@ struct Bench {
     }
 };
 
-std::string measure_page(Bench& bench, const std::string& client, const fs::path& result) {
-    bench.put_client_into_core(client + " " + result.native());
+using Measure = std::function<std::string()>;
+
+std::string measure_page(Bench& bench, const Measure& measure) {
     const auto server = app::UiServer::start(bench.host.clock, 0);
     const std::string url = fmt::format("http://localhost:{}", (*server)->port());
     const auto shell =
@@ -119,8 +156,13 @@ std::string measure_page(Bench& bench, const std::string& client, const fs::path
 
     std::string measured;
     const std::jthread working([&] {
-        (void)(*shell)->open_window({.label = "main", .title = "", .url = url, .size = {1000, 700}});
-        measured = bench.wait_for(result);
+        (void)(*shell)->open_window(
+            {.label = "main",
+             .title = "",
+             .url = url,
+             .size = {1240, 894},
+             .start_script = platform::has_graphics_card() ? "" : "window.hasNoGraphicsCard = true;"});
+        measured = measure();
         (*shell)->end(0);
     });
     (*shell)->run({
@@ -133,14 +175,16 @@ std::string measure_page(Bench& bench, const std::string& client, const fs::path
     return measured;
 }
 
-std::string measure_xterm(Bench& bench, const std::string& client, const fs::path& result) {
+std::string measure_xterm(Bench& bench, std::vector<std::string> client, const Measure& measure) {
+    std::vector<std::string> arguments{"-fa", "monospace", "-fs", "11", "-geometry", "100x40", "-e"};
+    std::ranges::move(client, std::back_inserter(arguments));
     const auto xterm = bench.host.children.start(
         {.program = "xterm",
-         .arguments = {"-fa", "monospace", "-fs", "11", "-geometry", "100x40", "-e", client, result},
+         .arguments = std::move(arguments),
          .environment = {{"DISPLAY", getenv("DISPLAY")}, {"XAUTHORITY", getenv("XAUTHORITY")}}},
         {});
     if (!xterm) common::bug("cannot start xterm");
-    const std::string measured = bench.wait_for(result);
+    const std::string measured = measure();
     (*xterm)->end_tree();
     return measured;
 }
@@ -149,12 +193,22 @@ std::string measure_xterm(Bench& bench, const std::string& client, const fs::pat
 
 int main(int count, char** arguments) {
     if (count == 2) {
+        if (arguments[1] == std::string_view("agent")) be_agent();
         be_client(arguments[1]);
         return 0;
     }
     move_to_own_screen(arguments);
     const std::string client = fs::canonical("/proc/self/exe");
     Bench bench;
-    fmt::print("the page  {}\n", measure_page(bench, client, bench.folder / "page-result"));
-    fmt::print("xterm     {}\n", measure_xterm(bench, client, bench.folder / "xterm-result"));
+    const fs::path page_result = bench.folder / "page-result", xterm_result = bench.folder / "xterm-result";
+    const auto work = [&] { return measure_work(bench.host.clock); };
+    bench.tmux({"respawn-pane", "-k", "-t", "kestrel-core", client + " agent"});
+    const std::vector<std::string> attach{"tmux", "-S", bench.socket, "attach-session", "-t", "kestrel-core"};
+    fmt::print("xterm, an agent at work     {}\n", measure_xterm(bench, attach, work));
+    fmt::print("the page, an agent at work  {}\n", measure_page(bench, work));
+
+    bench.put_client_into_core(client + " " + page_result.native());
+    fmt::print("the page  {}\n", measure_page(bench, [&] { return bench.wait_for(page_result); }));
+    fmt::print("xterm     {}\n",
+               measure_xterm(bench, {client, xterm_result}, [&] { return bench.wait_for(xterm_result); }));
 }

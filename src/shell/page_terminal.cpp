@@ -12,6 +12,8 @@ using namespace std::chrono_literals;
 constexpr size_t most_lines = 40;
 constexpr size_t most_shown = 64 * 1024;
 constexpr size_t largest_piece = 64 * 1024;
+constexpr auto longest_echo = 1s;
+constexpr auto picture_time = 200ms;
 
 void keep_last(std::string& text, size_t size) { text.erase(0, text.size() - std::min(size, text.size())); }
 
@@ -50,7 +52,7 @@ std::optional<platform::Exit> PageTerminal::run(WithoutPage without_page, std::s
     const std::stop_callback on_stop(stop, [this] { end(); });
     std::vector<char> buffer(largest_piece);
     do {
-        const std::string_view output = terminal_->read(buffer, stop_.get_token());
+        const std::string_view output = read(buffer);
         if (output.empty()) break;
         {
             std::scoped_lock lock(mutex_);
@@ -65,9 +67,31 @@ std::optional<platform::Exit> PageTerminal::run(WithoutPage without_page, std::s
     return std::nullopt;
 }
 
+// Where the processor draws the page, each piece costs it a picture, and nobody reads more than a few of them a second.
+// So only what follows a key comes at once.
+std::string_view PageTerminal::read(std::span<char> buffer) {
+    size_t size = terminal_->read(buffer, stop_.get_token()).size();
+    std::unique_lock lock(mutex_);
+    if (size == 0 || has_graphics_card_ || clock_.now() - last_key_ < longest_echo) return {buffer.data(), size};
+    next_key_ = std::stop_source();
+    const common::TimeLimit limit(clock_, picture_time, next_key_.get_token());
+    lock.unlock();
+    while (size < buffer.size()) {
+        const size_t more = terminal_->read(buffer.subspan(size), limit.token()).size();
+        if (more == 0) break;
+        size += more;
+    }
+    return {buffer.data(), size};
+}
+
 void PageTerminal::end() { stop_.request_stop(); }
 
 common::Result<> PageTerminal::write(std::string_view text) {
+    {
+        std::scoped_lock lock(mutex_);
+        last_key_ = clock_.now();
+        next_key_.request_stop();
+    }
     for (; !text.empty(); text.remove_prefix(std::min(text.size(), largest_piece))) {
         // A long text takes its time, but some of it must go on.
         const common::TimeLimit limit(clock_, 5s, stop_.get_token());

@@ -12,6 +12,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/computer.hpp"
 #include "platform/pseudo_terminal.hpp"
 #include "shell/call.hpp"
 
@@ -61,18 +62,22 @@ public:
 private:
     PageTerminal(common::Clock& clock, std::unique_ptr<platform::PseudoTerminal> terminal, ChannelHandle page)
         : clock_(clock), terminal_(std::move(terminal)), page_(std::move(page)) {}
+    std::string_view read(std::span<char> buffer);
     ChannelHandle page() const;
     void pass_on(std::string_view output, std::stop_token stop);
 
     common::Clock& clock_;
     const std::unique_ptr<platform::PseudoTerminal> terminal_;
     std::stop_source stop_;
+    const bool has_graphics_card_ = platform::has_graphics_card();
 
     std::mutex sending_;  // held while a page gets something, so that it gets everything once and in order
     mutable std::mutex mutex_;
     ChannelHandle page_;
     std::string shown_;
     LastLines lines_;
+    common::Instant last_key_ = clock_.now();
+    std::stop_source next_key_;
 };
 
 }  // namespace shell

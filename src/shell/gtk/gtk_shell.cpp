@@ -361,9 +361,13 @@ void GtkShell::watch_page(const WindowSpec& spec, WebKitWebView* page) {
         });
     connect(page, "context-menu-dismissed", let_save);
     dropped_files_.watch(page);
-    // Without a compositor, WebKit may leave a hole in the page where a menu has lain, until all of it is drawn.
+    // With a graphics card but no compositor, WebKit may leave a hole in the page where a menu has lain, until all of
+    // it is drawn.
     connect(page, "draw", [](GtkWidget* page, cairo_t* drawing) -> gboolean {
-        if (gdk_screen_is_composited(gtk_widget_get_screen(page))) return FALSE;
+        WebKitSettings* settings = webkit_web_view_get_settings(WEBKIT_WEB_VIEW(page));
+        if (webkit_settings_get_hardware_acceleration_policy(settings) == WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER ||
+            gdk_screen_is_composited(gtk_widget_get_screen(page)))
+            return FALSE;
         GdkRectangle part;
         gdk_cairo_get_clip_rectangle(drawing, &part);
         if (part.width < gtk_widget_get_allocated_width(page) || part.height < gtk_widget_get_allocated_height(page))
