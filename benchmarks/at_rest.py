@@ -30,7 +30,7 @@ def spent():
 
 
 subprocess.run(["mount", "-t", "tmpfs", "tmpfs", "/tmp"], check=True)  # where others have their screens and cores
-with tempfile.TemporaryDirectory(prefix="quill-") as folder:
+with tempfile.TemporaryDirectory(prefix="quill-", ignore_cleanup_errors=True) as folder:
     root = pathlib.Path(folder)
     data = root / ".local/share/tessel.wyf.app"
     environment = {"HOME": folder, "PATH": os.environ["PATH"], "TMPDIR": folder, "TMUX_TMPDIR": folder, "XDG_RUNTIME_DIR": folder}

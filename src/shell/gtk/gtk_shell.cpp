@@ -152,7 +152,12 @@ GtkShell::GtkShell(GtkShellOptions options, bool sandboxed) : options_(std::move
     webkit_cookie_manager_set_persistent_storage(webkit_website_data_manager_get_cookie_manager(data.get()),
                                                  (storage / "cookies.sqlite").c_str(),
                                                  WEBKIT_COOKIE_PERSISTENT_STORAGE_SQLITE);
-    context_.reset(webkit_web_context_new_with_website_data_manager(data.get()));
+    // Each page's process takes 25 ms to look how large it is, twice a minute unless told otherwise.
+    WebKitMemoryPressureSettings* memory = webkit_memory_pressure_settings_new();
+    webkit_memory_pressure_settings_set_poll_interval(memory, 300);
+    context_.reset(WEBKIT_WEB_CONTEXT(g_object_new(WEBKIT_TYPE_WEB_CONTEXT, "website-data-manager", data.get(),
+                                                   "memory-pressure-settings", memory, nullptr)));
+    webkit_memory_pressure_settings_free(memory);
     webkit_web_context_set_sandbox_enabled(context_.get(), sandboxed);
     save_downloads(context_.get(),
                    options_.download_folder.empty() ? users_download_folder() : options_.download_folder,
@@ -255,7 +260,7 @@ common::Result<> GtkShell::build_window(const WindowSpec& spec) {
     gtk_widget_show(GTK_WIDGET(page));
     gtk_widget_show(content);
     set_minimum_size(window);
-    screen_reader_.tell(page);
+    if (screen_reader_.runs()) screen_reader_.tell(page);  // the end of a script takes 6 MB here
     webkit_web_view_load_uri(page, spec.url.c_str());
     gtk_window_set_decorated(frame, spec.decorated);
     if (spec.on_top) {

@@ -17,11 +17,10 @@ public:
     explicit ScreenReader(std::function<void()> on_change);
     ~ScreenReader();
 
+    bool runs() const;
     void tell(WebKitWebView* page) const;  // whether one runs; also those that this view will show later
 
 private:
-    bool runs() const;
-
     const std::function<void()> on_change_;
     const Owned<GCancellable> ended_{g_cancellable_new()};
     Owned<GDBusProxy> status_;
