@@ -6,6 +6,7 @@ import { startAgent } from "./start.js";
 
 // The `runtime` whose installer runs; or the one that `failed` last, and the `problem`. Each `attempt` has a number.
 export const installing = { attempt: 0 };
+const choiceKey = "quill.runtime"; // remembers that the agent has been set up, as the program does at each start
 let tell = () => {}; // whoever waits for the end
 let isStopped = false; // by the person
 
@@ -29,6 +30,13 @@ function end(problem) {
   Object.assign(installing, { runtime: undefined, failed, problem });
   tell(!problem);
   showChange();
+}
+
+export const hasChosen = () => localStorage.getItem(choiceKey) !== null;
+
+export async function choose(runtime) {
+  await wyf.invoke("set_core_runtime", { runtime });
+  localStorage.setItem(choiceKey, runtime);
 }
 
 // Opens the terminal, and comes back with whether the assistant is installed.

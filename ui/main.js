@@ -4,7 +4,7 @@
 import { describeAgent, listFacts } from "./agent_state.js";
 import { ask } from "./elements.js";
 import { startFrame } from "./frame.js";
-import { install, installing } from "./install.js";
+import { choose, hasChosen, install, installing } from "./install.js";
 import { leadsOut } from "./page_terminal.js";
 import { explain } from "./problems.js";
 import { showRecordingBar } from "./recording_bar.js";
@@ -19,7 +19,6 @@ const longPause = 60_000; // else the program tells of every change
 const longestAnswer = 30_000;
 const unseen = "Your agent can't be seen just now";
 const isGlance = location.hash.startsWith("#/glance");
-const choiceKey = "quill.runtime"; // remembers that the agent has been set up, as the program does at each start
 
 let terminal; // once the agent has run
 let isRunning = false;
@@ -46,8 +45,7 @@ const actions = {
 
 async function setUp() {
   const runtime = document.querySelector("[name=runtime]:checked").value;
-  await wyf.invoke("set_core_runtime", { runtime });
-  localStorage.setItem(choiceKey, runtime);
+  await choose(runtime);
   const isInstalled = (await wyf.invoke("claude_install_check", { runtime }))?.installed;
   if (isInstalled || isGlance) return start(); // which installs what is missing, too
   lastRunning = performance.now();
@@ -123,7 +121,7 @@ async function showAgent() {
   askForMore(status);
   const known = {
     away: performance.now() - lastRunning,
-    hasChosen: localStorage.getItem(choiceKey) !== null,
+    hasChosen: hasChosen(),
     isInstalled: installed[status.core_runtime],
     installing,
     isOff: !isRunning && (await isOff()),

@@ -1,6 +1,6 @@
 import { names } from "../agent_state.js";
 import { ask, choice, field, group, note, when } from "../elements.js";
-import { install } from "../install.js";
+import { choose, install } from "../install.js";
 import { signIn } from "../sign_in.js";
 import { startAgent } from "../start.js";
 
@@ -28,7 +28,7 @@ export const events = {
 
 async function change(runtime, agent, tell) {
   if (!agent?.core_running) {
-    await wyf.invoke("set_core_runtime", { runtime });
+    await choose(runtime);
     const isInstalled = (await wyf.invoke("claude_install_check", { runtime }))?.installed;
     if (isInstalled) await startAgent("another coding assistant was chosen");
     else install(runtime); // and then starts it
