@@ -12,6 +12,7 @@ export const askAccount = () => wyf.invoke("agent_account_status", core);
 export const signingIn = {}; // the `runtime` while its terminal is open, and the `problem` of the last time
 let tell = () => {}; // whoever waits for the end
 let last; // terminal
+let screen; // what it stands in, as long as a sign-in is open
 let linkProblem; // why a click on an address there did not open it
 
 const showChange = () => document.dispatchEvent(new CustomEvent("acted", { detail: {} }));
@@ -29,6 +30,7 @@ export function signIn(runtime) {
   Object.assign(signingIn, { runtime, problem: undefined });
   location.hash = "#/accounts";
   showChange();
+  if (screen) whenShown(screen, () => last?.focus()); // who comes back to it has a code to paste
   return new Promise((resolve) => (tell = resolve));
 }
 
@@ -42,6 +44,7 @@ export const showScreen = (open) => [
 ];
 
 export function openTerminal(element) {
+  screen = element;
   const whose = { coreRuntime: signingIn.runtime };
   if (element) whenShown(element, () => startSignIn(element, whose, (problem) => end(false, problem))); // else it is closed
 }

@@ -447,6 +447,15 @@ TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
         EXPECT_EQ(start.arguments["coreRuntime"], Json("claude"));
         start.channel(*start.arguments["onOutput"].as_text())->send_bytes("\x1b[6n", {});
         EXPECT_TRUE(answer("core_login_write")["data"].as_text());
+        if (is_first) {  // who comes back to it can type at once
+            emit("key", Json::Object{{"key", "Escape"}});
+            words_with("Claude Code is signed out", "Your agent's account");
+            press("Sign in");
+            while (calls_["core_login_write"] == 1) {
+                emit("key", Json::Object{{"key", "Enter"}, {"keyCode", 13}});
+                take("words");
+            }
+        }
         Json::Object result{{"runtime", "claude"}, {"outcome", is_first ? "failed" : "completed"}};
         if (is_first) result.append("reason", "Paste code here if prompted > the cat sat on the keys");
         emit("core-login-result", result);
