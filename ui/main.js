@@ -9,7 +9,7 @@ import { leadsOut } from "./page_terminal.js";
 import { explain } from "./problems.js";
 import { showRecordingBar } from "./recording_bar.js";
 import { followSeeing } from "./seeing.js";
-import { askAccount, signIn } from "./sign_in.js";
+import { askAccount, signIn, signingIn } from "./sign_in.js";
 import { forgetPromise, isOff, isStartPromised, startAgent, switchOn } from "./start.js";
 import { AgentTerminal } from "./terminal.js";
 
@@ -125,6 +125,7 @@ async function showAgent() {
     isInstalled: installed[status.core_runtime],
     installing,
     isOff: !isRunning && (await isOff()),
+    restarts: signingIn.restarts,
     startsAfterSignIn: isStartPromised(),
     usesKey,
   };
@@ -229,6 +230,7 @@ function startHome() {
   for (const event of ["click", "focusout"])
     document.addEventListener(event, () => setTimeout(takeFocusBack, shortPause));
   document.addEventListener("keydown", changeSides);
+  document.addEventListener("acted", refresh);
   startFrame(focusAgent);
   followSeeing();
 }

@@ -9,7 +9,8 @@ export const core = { agentId: "@core:localhost", runtime: "kestrel" }; // there
 // Also whether it works with a key, of which its coding assistant alone says nothing.
 export const askAccount = () => wyf.invoke("agent_account_status", core);
 
-export const signingIn = {}; // the `runtime` while its terminal is open, and the `problem` of the last time
+// The `runtime` while its terminal is open, and the `problem` of the last time; whether the agent `restarts` after it.
+export const signingIn = {};
 let tell = () => {}; // whoever waits for the end
 let last; // terminal
 let screen; // what it stands in, as long as a sign-in is open
@@ -79,7 +80,13 @@ export async function finishSignIn({ runtime, outcome, reason }) {
   const isSignedIn = outcome === "completed";
   end(isSignedIn, isSignedIn ? undefined : `The sign-in didn't finish. ${explain(reason)}`);
   if (!isSignedIn || (await wyf.invoke("get_core_runtime")) !== runtime) return;
-  await startAgent("signed in");
-  await wyf.invoke("restart_core");
+  signingIn.restarts = true;
   showChange();
+  try {
+    await startAgent("signed in");
+    await wyf.invoke("restart_core");
+  } finally {
+    signingIn.restarts = false;
+    showChange();
+  }
 }

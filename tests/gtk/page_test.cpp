@@ -466,7 +466,9 @@ TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
         }
     }
     answer("retry_engine_start");
-    answer("restart_core");
+    const Call restart = take("restart_core");
+    words_with("Your agent is starting", "signed out");
+    restart.answer(Json());
     words_with("Claude Code is signed out", "Your agent's account");
 }
 
