@@ -826,8 +826,12 @@ TEST_F(OwnPage, LetsTheAgentSeeTheScreenUntilSomebodyStopsIt) {
     const auto seeing = [](bool active) { return Json::Object{{"active", active}, {"error", nullptr}}; };
     answers_["vision_state"] = seeing(false);
     answers_["plugin:window|is_visible"] = false;
+    answers_["console_status"] = Json::Object{{"core_running", false}, {"core_runtime", "claude"}};
     open_page("/#/screen");
     words_with("Let the agent see my screen");
+    press("Let the agent see my screen");
+    words_with("Your agent isn't running, so it can't see anything.");
+    answers_["console_status"] = running;
     press("Let the agent see my screen");
     take("vision_start").answer(common::fail("vision control unreachable: request failed: Couldn't connect to server"));
     words_with("Your agent did not answer.");
