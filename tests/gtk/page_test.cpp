@@ -667,7 +667,12 @@ TEST_F(OwnPage, TalksWithTheRepairAssistant) {
     take("recovery_chat_send").answer(common::fail("Cloud login expired"));
     words_with("Sign in first");
     press("Sign in to cloud account");
-    answer("cloud_login_start", "u1");
+    Call earlier = take("cloud_login_start");
+    press("Sign in to cloud account");  // the browser was closed
+    Call later = take("cloud_login_start");
+    earlier.answer(common::fail("another one began"));
+    later.answer("u1");
+    EXPECT_FALSE(words_with("Signed in.").contains("another one began"));
     words_with("Signed in. You can send your message again.");
 }
 
