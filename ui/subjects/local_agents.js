@@ -7,7 +7,7 @@ import { showScreen, startSignIn } from "../sign_in.js";
 
 // The agent that is being set up: its `id` and `runtime`, what the program has found in the way, or the `reservation`.
 let plan;
-let runtime; // on which the next one is to live: one that is installed, until the person has chosen
+let chosen; // the runtime on which the next one is to live, once the person has picked it
 // Its `conversation` is the one of the person's own with which it goes on; `conversations` are those to choose from.
 let isChanging = false; // then a question would hold up the change, and a change is refused while one is answered
 let looking;
@@ -27,8 +27,7 @@ async function look() {
 
 async function findRuntime() {
   const isInstalled = async (runtime) => (await wyf.invoke("claude_install_check", { runtime })).installed;
-  const found = runtime ?? (!(await isInstalled("codex")) && (await isInstalled("claude")) ? "claude" : "codex");
-  return (runtime ??= found);
+  return chosen ?? (!(await isInstalled("codex")) && (await isInstalled("claude")) ? "claude" : "codex");
 }
 
 export const asks = { agents: () => (looking = look()), runtime: findRuntime };
@@ -288,23 +287,23 @@ function showAgent(id, runtime) {
   );
 }
 
-const showForm = () => [
-  choice("A new agent uses", names, runtime, (chosen) => void (runtime = chosen)),
+const showForm = (runtime) => [
+  choice("A new agent uses", names, runtime, (picked) => void (chosen = picked)),
   field(
     "Set up an agent",
     { text: "By its name on its chat server.", hint: "@name:server", does: "Check" },
     async (id, tell) => {
       outcome = [];
       tell({ words: "Getting ready. The first time this takes a minute." });
-      return check(id, await findRuntime());
+      return check(id, runtime ?? (await findRuntime()));
     },
   ),
 ];
 
-export const show = ({ agents }) =>
+export const show = ({ agents, runtime }) =>
   group(
     "On this computer",
     Object.entries(known).map(([id, runtime]) => showAgent(id, runtime, agents)),
     outcome.map((words) => note(words)),
-    plan ? showPlan() : showForm(),
+    plan ? showPlan() : showForm(runtime.value),
   );
