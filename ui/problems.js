@@ -90,6 +90,8 @@ const sentences = [
     (_, name) => `${name} does not answer, so nothing was changed. Try again in a minute.`,
   ],
   [/^an install is already/, "Something is being installed already. Try again when it is done."],
+  [/^the installed Claude Code CLI is too old/, "Claude Code can't sign in. Repair it under Coding assistant."],
+  [/^Signing in from a phone is not/, "Sign it in on this computer; that doesn't work from a phone."],
   [/^a login is already/, "A sign-in is open already. Finish that one first."],
   [/^could not resolve the core's/, noFolder],
   [/^a runtime switch is already/, "Your agent is changing its coding assistant already. Give it a minute."],

@@ -25,6 +25,7 @@ async function look() {
   return last;
 }
 
+// Until then it is one that is installed.
 async function findRuntime() {
   const isInstalled = async (runtime) => (await wyf.invoke("claude_install_check", { runtime })).installed;
   return chosen ?? (!(await isInstalled("codex")) && (await isInstalled("claude")) ? "claude" : "codex");
@@ -98,7 +99,7 @@ async function setUp(token) {
   outcome = result.ok
     ? [
         `${id} runs on ${names[about.runtime]} now.`,
-        ...result.lines.filter((line) => line.startsWith("Signing in from")),
+        ...result.lines.filter((line) => line.startsWith("Signing in from")).map(explain),
       ]
     : [`${id} could not be set up on ${names[about.runtime]}.`, ...describeFailure(result, about)];
 }
