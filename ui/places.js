@@ -12,5 +12,5 @@ export const places = [
     Screen: ["screen"],
     "Other agents": ["local_agents", "agent_instances", "openclaw", "station"],
   },
-  { Health: ["check", "repair", "diagnostics", "crash_reports"], "This program": ["program", "update", "keys", "engine", "start_over"] },
+  { Health: ["repair", "check", "diagnostics", "crash_reports"], "This program": ["program", "update", "keys", "engine", "start_over"] },
 ];
