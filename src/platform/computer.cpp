@@ -22,7 +22,10 @@ SystemVersion system_version() {
     const std::string release = read_file("/etc/os-release").value_or(read_file("/usr/lib/os-release").value_or(""));
     utsname system{};
     ::uname(&system);
-    return {common::env_text_value(release, "VERSION_ID"), system.release, system.machine};
+    std::optional<std::string> distribution = common::env_text_value(release, "NAME");
+    const auto version = common::env_text_value(release, "VERSION_ID");  // some have none
+    if (distribution && version) *distribution += " " + *version;
+    return {std::move(distribution), system.release, system.machine};
 }
 
 std::string short_host_name() {

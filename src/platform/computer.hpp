@@ -15,7 +15,7 @@ namespace platform {
 std::optional<uint64_t> free_disk_bytes(std::filesystem::path path);
 
 struct SystemVersion {
-    std::optional<std::string> distribution;  // "12"; some have none
+    std::optional<std::string> distribution;  // "Debian GNU/Linux 12"
     std::string kernel;                       // "6.1.0-28-amd64"
     std::string machine;                      // "x86_64"
 };

@@ -60,9 +60,7 @@ const showAgent = ({ core, auth, supervisor, install_lock: lock }, account) => [
 
 const showComputer = ({ disk, os, clock, network, browser }) => [
   fact("Disk", disk, ({ free_bytes: free }) => free !== null && `${describeSize(free)} free`),
-  fact("System", os, ({ product_version: version, build }) =>
-    version ? `Version ${version}, Linux ${build}` : `Linux ${build}`,
-  ),
+  fact("System", os, ({ product_version: name, build }) => name ?? `Linux ${build}`),
   fact("Clock", clock, describeClock),
   fact("Internet", network, describeProxy),
   fact("Browser", browser, ({ default_https: id }) => id?.replace(".desktop", "") ?? "None is set to open links"),
