@@ -29,7 +29,9 @@ constexpr const char* eyes_and_hands = R"(
     addEventListener("wyf-screen-reader", () => wyf.invoke("words", `screen reader: ${hasScreenReader}`));
     wyf.listen("press", ({ payload }) => press(payload));
     wyf.listen("type", ({ payload: [name, text] }) => {
-        const { control } = [...document.querySelectorAll("label")].find(({ textContent }) => textContent === name);
+        const label = [...document.querySelectorAll("label")].find(({ textContent }) => textContent === name);
+        const control = name ? label.control : document.activeElement;
+        control.focus();
         control.value = text;
         control.form.requestSubmit();
     });
@@ -1001,13 +1003,13 @@ TEST_F(OwnPage, LooksAfterTheAgentsThatTheEngineRuns) {
     answers_["agent_instance_list"] = Json::Array{};
     open_page("/#/other-agents");
     words_with("Run by your agent's engine");
-    const std::pair<const char*, const char*> questions[] = {{"New agent", "Ann"},
-                                                             {"Its name on its chat server", "@ann:x"},
+    type("New agent", "Ann");
+    const std::pair<const char*, const char*> questions[] = {{"Its name on its chat server", "@ann:x"},
                                                              {"Where that server's API is", "https://x/api"},
                                                              {"Its token", "t0ken"}};
     for (const auto& [question, text] : questions) {
         words_with(question);
-        type(question, text);
+        type("", text);  // where the focus is
     }
     answers_["agent_instance_list"] = Json::Array{Json::Object{{"id", "ann"},
                                                                {"name", "Ann"},
