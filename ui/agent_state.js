@@ -84,7 +84,7 @@ function describeRunning(status, { usesKey }) {
   };
 }
 
-function describeAbsent(status, { away, hasChosen, isInstalled, installing, isOff, startsAfterSignIn }) {
+function describeAbsent(status, { away, hasChosen, isInstalled, installing, isOff, startsAfterSignIn, usesKey }) {
   const runtime = status.core_runtime;
   if (isOff)
     return {
@@ -101,12 +101,15 @@ function describeAbsent(status, { away, hasChosen, isInstalled, installing, isOf
       detail: status.core_hold_reason,
     };
 
-  if (startsAfterSignIn)
+  if (startsAfterSignIn) {
+    const isSignedOut = status.claude_authed === false && usesKey === false;
+    const first = isSignedOut ? `Sign in to ${names[runtime]}` : "Start it";
     return {
       title: "Your agent is not running",
-      advice: "You have started over, so it waits until you have signed in again.",
-      action: "start",
+      advice: `You have started over. ${first}, then add its chat server.`,
+      action: isSignedOut ? "sign in" : "start",
     };
+  }
 
   if (isInstalled === undefined) return { title: "Looking for your agent…" };
   if (!isInstalled && installing.failed === runtime)

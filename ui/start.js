@@ -1,10 +1,10 @@
-// Starts the agent. Who has started over was promised that it starts by itself once he has signed in again.
+// Starts the agent. Who has started over was promised that it starts by itself once he connects it again.
 
-const promise = "quill.starts-after-sign-in"; // is kept also by a page that is loaded anew
+const promise = "quill.starts-after-sign-in"; // is kept also by a page that is loaded anew, and ends with the program
 
-export const promiseStart = () => localStorage.setItem(promise, "");
-export const isStartPromised = () => localStorage.getItem(promise) !== null;
-export const forgetPromise = () => localStorage.removeItem(promise);
+export const promiseStart = () => sessionStorage.setItem(promise, "");
+export const isStartPromised = () => sessionStorage.getItem(promise) !== null;
+export const forgetPromise = () => sessionStorage.removeItem(promise);
 
 // One that is switched off stays so.
 export function startAgent(reason) {
@@ -19,10 +19,11 @@ export async function switchOn() {
   await startAgent("switched on");
 }
 
-// To be called after every sign-in that the page has led through.
+// To be called after every sign-in that the page has led through. Comes back with whether the agent starts now.
 export async function keepPromise() {
-  if (!isStartPromised()) return;
+  if (!isStartPromised()) return false;
   const { core_running: isRunning } = await wyf.invoke("console_status");
   if (isRunning) forgetPromise();
   else await startAgent("signed in after starting over");
+  return !isRunning;
 }

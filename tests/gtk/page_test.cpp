@@ -1090,16 +1090,25 @@ TEST_F(OwnPage, StartsOverAtOneServerAndSaysWhatBecameOfEachItem) {
     for (const char* said : {"It has stopped.", "This has failed. The disk is full.", "This was not done."})
         EXPECT_TRUE(words.contains(said)) << words;
 
-    // The agent starts with the next sign-in, and only with that one.
+    // The agent itself takes the code of a server, so it starts first.
     answers_["console_status"] = Json::Object{{"core_running", false}, {"core_runtime", "claude"}};
     press("Connections");
-    for (const int starts : {1, 1}) {
-        words_with("Chat server");
-        type("Chat server", "two.example");
-        answer("connect_code_handoff", Json::Object{{"server", "two.example"}});
-        words_with("Your agent is connected to two.example.");
-        EXPECT_EQ(calls_["retry_engine_start"], starts);
-    }
+    words_with("Chat server");
+    type("Chat server", "two.example");
+    answer("retry_engine_start");
+    words_with("Add the server once it runs.");
+    type("Chat server", "two.example");
+    answer("connect_code_handoff", Json::Object{{"server", "two.example"}});
+    words_with("Your agent is connected to two.example.");
+    EXPECT_EQ(calls_["retry_engine_start"], 1);
+
+    press("This program");
+    press("Look again");
+    start_over().answer(Json::Object{{"items", Json::Array{Json::Object{{"id", "stop-engine"}, {"outcome", "done"}}}}});
+    words_with("Start it, then add its chat server.");
+    press("Start it");
+    answer("retry_engine_start");
+    words_with("That works once your agent runs.", "Start it, then");
 }
 
 TEST_F(OwnPage, SwitchesOnAnAgentThatIsOff) {

@@ -36,11 +36,12 @@ export async function notice() {
 
 const cancel = () => wyf.invoke("connect_code_handoff_cancel");
 
+// The agent itself takes the code that the browser sends.
 async function add(name, tell) {
+  if (await keepPromise()) throw "Your agent had stopped, and starts now. Add the server once it runs.";
   tell({ words: "Your browser is open. Go on there.", cancel });
   try {
     const { server, warning } = await wyf.invoke("connect_code_handoff", { server: name });
-    await keepPromise();
     return warning
       ? `${server} was added, but ${warning.replace("Kestrel", "your agent")}.`
       : `Your agent is connected to ${server}.`;

@@ -2,7 +2,7 @@ import { account } from "../chat_account.js";
 import { ask, button, choice, describeSize, group, h, onOff, row } from "../elements.js";
 import { explain } from "../problems.js";
 import { addressOf, readServers } from "../servers.js";
-import { promiseStart } from "../start.js";
+import { isStartPromised, promiseStart, startAgent } from "../start.js";
 
 let plan; // of what would go: the `server`, its `items`, and the ids of those that are `wanted`
 let results; // what became of each item
@@ -13,7 +13,7 @@ export const asks = { servers: readServers };
 const words = {
   "stop-engine": {
     title: "Stop your agent",
-    text: "It starts again once you have signed in.",
+    text: "It starts again when you connect it to a chat server, or press “Start it”.",
     done: "It has stopped.",
   },
   connection: {
@@ -95,14 +95,21 @@ const describe = ({ id, outcome, detail }) =>
   ({ done: words[id].done, "not-found": "There was nothing to do.", "not-run": "This was not done." })[outcome] ??
   `This has failed. ${explain(detail)}`;
 
+const start = button("Start it", () => startAgent("asked for after starting over").then(() => {}), { main: true });
+const connect = button("Add a chat server", () => void (location.hash = "#/connections"), { main: true });
+
+const showNextStep = () =>
+  isStartPromised()
+    ? row("Your agent has stopped", { text: "Start it, then add its chat server.", actions: [start] })
+    : row("Add your agent's chat server", { text: "That works once your agent runs.", actions: [connect] });
+
 function showResults() {
   const { server, items } = results;
-  const connect = button("Add a chat server", () => void (location.hash = "#/connections"), { main: true });
   return [
     items.map((item) => row(nameItem(item.id, server), { key: item.id, text: describe(item) })),
     isUnfinished(results)
       ? row("Not all is done", { actions: [button("Look again", () => look(server), { main: true })] })
-      : row("Your agent starts again once you have signed in", { actions: [connect] }),
+      : showNextStep(),
   ];
 }
 
