@@ -8,6 +8,13 @@ const nameServer = (lane) => (lane === "primary" ? makersServer : lane.replace(/
 
 export const addressOf = (server) => `https://${server}`;
 
+// Those that were added in the browser. The agent's engine looks after them, and the program lists only its own.
+const key = "quill.servers";
+const readAdded = () => JSON.parse(localStorage.getItem(key) ?? "[]");
+const keepAdded = (names) => localStorage.setItem(key, JSON.stringify(names));
+export const forgetServer = (name) => keepAdded(readAdded().filter((other) => other !== name));
+export const rememberServer = (name) => keepAdded([...new Set(readAdded()).add(name)]);
+
 // The one that the person works with comes first. A lane may be remembered longer than its connection lasts.
 export async function readServers() {
   const { active, parked, user_started: kept } = await wyf.invoke("sign_in_lanes");
@@ -18,5 +25,7 @@ export async function readServers() {
   });
   const ask = ({ name }) => wyf.invoke("lane_status", { homeserver: addressOf(name) });
   const answers = await Promise.all(servers.map(ask));
-  return servers.filter((_, place) => answers[place].account_bound);
+  const connected = servers.filter((_, place) => answers[place].account_bound);
+  const others = readAdded().filter((name) => !connected.some((server) => server.name === name));
+  return [...connected, ...others.map((name) => ({ name, isAdded: true }))];
 }

@@ -1097,18 +1097,23 @@ TEST_F(OwnPage, StartsOverAtOneServerAndSaysWhatBecameOfEachItem) {
     type("Chat server", "two.example");
     answer("retry_engine_start");
     words_with("Add the server once it runs.");
+    answers_["sign_in_lanes"]  // which don't tell of such a server
+        = Json::Object{{"active", nullptr}, {"parked", Json::Array()}, {"user_started", Json::Array()}};
     type("Chat server", "two.example");
     answer("connect_code_handoff", Json::Object{{"server", "two.example"}});
-    words_with("Your agent is connected to two.example.");
+    words_with("two.example\nYou have added it in your browser.");
     EXPECT_EQ(calls_["retry_engine_start"], 1);
 
     press("This program");
     press("Look again");
-    start_over().answer(Json::Object{{"items", Json::Array{Json::Object{{"id", "stop-engine"}, {"outcome", "done"}}}}});
+    const auto done = [](const char* id) { return Json::Object{{"id", id}, {"outcome", "done"}}; };
+    start_over().answer(Json::Object{{"items", Json::Array{done("stop-engine"), done("connection")}}});
     words_with("Start it, then add its chat server.");
     press("Start it");
     answer("retry_engine_start");
     words_with("That works once your agent runs.", "Start it, then");
+    press("Add a chat server");
+    words_with("Connect code", "You have added it");
 }
 
 TEST_F(OwnPage, SwitchesOnAnAgentThatIsOff) {

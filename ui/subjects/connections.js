@@ -1,5 +1,5 @@
 import { ask, button, field, group, note, row, when } from "../elements.js";
-import { addressOf, readServers } from "../servers.js";
+import { addressOf, readServers, rememberServer } from "../servers.js";
 import { keepPromise } from "../start.js";
 
 const title = "Your agent must be let in again";
@@ -42,6 +42,7 @@ async function add(name, tell) {
   tell({ words: "Your browser is open. Go on there.", cancel });
   try {
     const { server, warning } = await wyf.invoke("connect_code_handoff", { server: name });
+    rememberServer(server);
     return warning
       ? `${server} was added, but ${warning.replace("Kestrel", "your agent")}.`
       : `Your agent is connected to ${server}.`;
@@ -120,7 +121,8 @@ async function connect(code, tell) {
   return outcomes.some((text) => text.includes("gateway restarting")) ? joinServer(server) : outcome;
 }
 
-function showServer({ lane, name, isActive, isKept }) {
+function showServer({ lane, name, isActive, isAdded, isKept }) {
+  if (isAdded) return row(name, { text: "You have added it in your browser." });
   if (isActive) return row(name, { text: "Your agent is here." });
   const keep = button("Keep running", () => wyf.invoke("start_sign_in_lane", { lane }).then(() => {}));
   return row(name, {

@@ -1,7 +1,7 @@
 import { account } from "../chat_account.js";
 import { ask, button, choice, describeSize, group, h, onOff, row } from "../elements.js";
 import { explain } from "../problems.js";
-import { addressOf, readServers } from "../servers.js";
+import { addressOf, forgetServer, readServers } from "../servers.js";
 import { isStartPromised, promiseStart, startAgent } from "../start.js";
 
 let plan; // of what would go: the `server`, its `items`, and the ids of those that are `wanted`
@@ -62,6 +62,8 @@ async function startOver(tell) {
   const request = { homeserver: addressOf(server), items: [...wanted], owner };
   const found = await wyf.invoke("onboarding_reset_apply", request).then(({ items }) => items, readFailure);
   if (found.some(({ id, outcome }) => id === "stop-engine" && outcome === "done")) promiseStart();
+  if (found.some(({ id, outcome }) => id === "connection" && ["done", "not-found"].includes(outcome)))
+    forgetServer(server);
   results = { server, items: found };
   plan = undefined;
 }
