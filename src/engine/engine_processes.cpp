@@ -117,13 +117,16 @@ void stop_tmux_server(platform::Host& host, const Layout& layout) {
     end_processes(std::move(started));
 }
 
-void sweep(const Layout& layout) {
+void sweep(const Layout& layout, EndOf end) {
     int ended = 0;
     constexpr int most_looks = 5;  // one may have started another while we looked
     for (int looks = 0; looks < most_looks; ++looks) {
         const Processes processes = platform::list_processes();
         if (processes.empty()) return log("the process list could not be read; nothing swept");
+        const auto ours =
+            end == EndOf::earlier_runs ? platform::process_tree(::getpid(), processes) : std::vector<int>();
         const auto found = find_trees(processes, layout, [&](const ProcessInfo& process) {
+            if (std::ranges::count(ours, process.id) > 0) return false;
             return runs_from(layout.engine_dir(), process.id) || runs_from(layout.data_dir() / "cli", process.id);
         });
         if (found.empty()) break;  // one that ends by itself may leave another, as tmux does when it starts its server
@@ -159,13 +162,13 @@ bool runs_from(const std::filesystem::path& folder, int process) {
     return false;
 }
 
-void stop_engine_processes(platform::Host& host, const Layout& layout) {
+void stop_engine_processes(platform::Host& host, const Layout& layout, EndOf end_of) {
     const common::Instant start = host.clock.now();
     stop_supervisor(layout);
     const common::Instant supervisor_stopped = host.clock.now();
     stop_tmux_server(host, layout);
     const common::Instant tmux_stopped = host.clock.now();
-    sweep(layout);
+    sweep(layout, end_of);
     const common::Instant end = host.clock.now();
     const auto seconds = [](common::Duration time) { return std::chrono::duration<double>(time).count(); };
     if (end - start > 3s)

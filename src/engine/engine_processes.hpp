@@ -8,8 +8,10 @@
 
 namespace engine {
 
+// Scripts of the engine that this program runs just now end, too, unless only what an earlier run has left is meant.
+enum class EndOf { everything, earlier_runs };
 // Returns when they are gone; most often that takes a fraction of a second. Any thread may call.
-void stop_engine_processes(platform::Host& host, const Layout& layout);
+void stop_engine_processes(platform::Host& host, const Layout& layout, EndOf end = EndOf::everything);
 
 // Whether a process was started as a program of the folder, or interprets a script there. A path among the further
 // arguments says nothing: the user may be reading that file.

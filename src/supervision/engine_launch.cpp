@@ -92,7 +92,7 @@ bool EngineLaunch::prepare_engine(Cause cause, std::stop_token stop) {
     }
     if (!state::agent_activation_enabled(engine_.host.folders)) {
         log("deactivated by user — running chat-only");
-        engine::stop_engine_processes(engine_.host, engine_.layout);  // which an earlier run of the program has left
+        engine::stop_engine_processes(engine_.host, engine_.layout, engine::EndOf::earlier_runs);
         engine_.boot.set_engine_status("deactivated");
         return false;
     }

@@ -443,7 +443,7 @@ TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
         Json::Object{{"core_running", false}, {"core_runtime", "claude"}, {"core_refusal_reason", "claude-not-authed"}};
     open_page();
     for (const bool is_first : {true, false}) {
-        words_with("Claude Code is signed out");
+        words_with("Claude Code is signed out", "Your agent's account");
         press("Sign in");
         const Call start = take("core_login_start");
         EXPECT_EQ(start.arguments["coreRuntime"], Json("claude"));
@@ -453,10 +453,14 @@ TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
             emit("key", Json::Object{{"key", "Escape"}});
             words_with("Claude Code is signed out", "Your agent's account");
             press("Sign in");
-            while (calls_["core_login_write"] == 1) {
-                emit("key", Json::Object{{"key", "Enter"}, {"keyCode", 13}});
-                take("words");
-            }
+            ASSERT_TRUE(the_shell->run_script("main", R"(
+                const look = setInterval(() => {
+                    if (!document.activeElement.closest(".xterm")) return;
+                    clearInterval(look);
+                    document.activeElement.dispatchEvent(
+                        new KeyboardEvent("keydown", { bubbles: true, key: "Enter", keyCode: 13 }));
+                }, 20);)"));
+            EXPECT_EQ(answer("core_login_write")["data"], Json("\r"));
         }
         Json::Object result{{"runtime", "claude"}, {"outcome", is_first ? "failed" : "completed"}};
         if (is_first) result.append("reason", "Paste code here if prompted > the cat sat on the keys");

@@ -3,6 +3,7 @@
 
 #include "common/text.hpp"
 #include "logging/host_log.hpp"
+#include "platform/computer.hpp"
 #include "state/agent_activation.hpp"
 #include "supervision_fixture.hpp"
 
@@ -143,13 +144,18 @@ TEST_F(LaunchTest, SaysWhyThereIsNoCore) {
     }
 }
 
-TEST_F(LaunchTest, WhatRunsOfAnAgentThatIsOffEnds) {
-    write(layout.engine_dir() / "left.sh", "sleep 1000; :");
-    const auto left = host.children.start({.program = "sh", .arguments = {layout.engine_dir() / "left.sh"}}, {});
-    ASSERT_TRUE(left);
+TEST_F(LaunchTest, WhatAnEarlierRunHasLeftOfAnAgentThatIsOffEnds) {
+    write(layout.engine_dir() / "left.sh", "echo $$ > $1; sleep 1000; :");
+    const std::string script = (layout.engine_dir() / "left.sh").native() + " " + folder.path().native();
+    const auto ours = host.children.start({.program = "sh", .arguments = {"-c", "exec sh " + script + "/ours"}}, {});
+    ASSERT_TRUE(ours &&
+                host.children.run({.program = "sh", .arguments = {"-c", "setsid sh " + script + "/left &"}}, {}));
+    ASSERT_TRUE(becomes_true([&] { return !read(folder / "ours").empty() && !read(folder / "left").empty(); }));
     ASSERT_TRUE(state::write_agent_activation(host.folders, false));
     launch.launch_packaged_engine({});
-    EXPECT_TRUE((*left)->wait({}));
+    EXPECT_FALSE(platform::is_process_alive(std::stoi(read(folder / "left"))));
+    EXPECT_FALSE((*ours)->exit());
+    (*ours)->end_tree();
 }
 
 TEST_F(LaunchTest, AnEngineThatCannotBeCopiedIsTriedAgain) {
