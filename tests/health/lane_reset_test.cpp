@@ -31,7 +31,8 @@ TEST_F(LaneResetTest, RemovesOneConnectionAndLeavesTheOthersAsTheyWere) {
             if (!entry.is_directory()) files[entry.path()] = read(entry.path());
         return files;
     };
-    const auto added = *engine.workspace.resolve_workspace_cached() / "state/connections.json";
+    write_checkout(layout.checkout(), "echo " + (data / "workspace").native());
+    const auto added = data / "workspace/state/connections.json";
     write(added, R"({"connections":[{"server":"other.example:8448","token":"t"}]})");
     connect("hs.example");
     connect("other.example");
