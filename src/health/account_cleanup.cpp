@@ -46,7 +46,7 @@ Result<CleanupReport> AccountCleanup::clean_up(bool delete_local_data, std::stop
         {"cloud-logout",
          [&]() -> StepResult {
              const auto out = cloud_.sign_out.cloud_logout({});
-             if (auto guard = cloud_.session.lock({})) signed_out = *std::move(guard);
+             if (auto guard = cloud_.session.lock(stop)) signed_out = *std::move(guard);
              return out ? StepResult{StepOutcome::done, "cloud session ended"} : failed(out.error());
          }},
         {"cron-runner",
