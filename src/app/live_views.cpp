@@ -47,9 +47,8 @@ Result<> LiveViews::forget_live_view_url(const std::string& text) {
 }
 
 void LiveViews::add_commands(commands::Table& table) {
-    const std::string queue = "live views";
-    table.add("shared_browser_allow_live_view", {"url"}, this, &LiveViews::allow_live_view_url, queue);
-    table.add("shared_browser_forget_live_view", {"url"}, this, &LiveViews::forget_live_view_url, queue);
+    table.add("shared_browser_allow_live_view", {"url"}, this, &LiveViews::allow_live_view_url);
+    table.add("shared_browser_forget_live_view", {"url"}, this, &LiveViews::forget_live_view_url);
 }
 
 }  // namespace app

@@ -205,6 +205,7 @@ void Program::connect_tools() {
                                  mcp_.station.remove_station_mcp_entry(std::move(stop));
                              }});
     cloud_.relay.owner_changed = [this](std::stop_token stop) {
+        connections_.status.owner_changed();
         (void)mcp_.station.run_station_mcp_sync(std::move(stop));
     };
     agent_.supervision.script_runner.before_core_start = [this](const std::string& label, bool unless_running,
@@ -241,41 +242,32 @@ void Program::fill_table() {
     onboarding_reset_.add_commands(table_);
     account_cleanup_.add_commands(table_);
     table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });
-    table_.add(
-        "set_agent_activation_pref", {"activated"},
-        [this](bool activated) -> common::Result<> {
-            CHECK(state::write_agent_activation(host_.folders, activated));
-            cloud::ActivationHold(host_).settle_hold_on_owner_choice(activated);
-            return {};
-        },
-        "activation");
+    table_.add("set_agent_activation_pref", {"activated"}, [this](bool activated) -> common::Result<> {
+        CHECK(state::write_agent_activation(host_.folders, activated));
+        cloud::ActivationHold(host_).settle_hold_on_owner_choice(activated);
+        return {};
+    });
     table_.add("login_path_edits", {}, [this] { return state::query_login_path_profiles(host_.environment); });
-    table_.add("native_crash_opt_out", {"optOut"}, &crash_reports_, &logging::CrashReports::set_opt_out,
-               "crash reports");
+    table_.add("native_crash_opt_out", {"optOut"}, &crash_reports_, &logging::CrashReports::set_opt_out);
 
-    const std::string queue = "receive watchdog";
-    table_.add(
-        "receive_sync_completed", {},
-        [this] {
-            cloud_.set_app_nap_activity(true);
-            agent_.supervision.receive_watchdog.sync_completed();
-        },
-        queue);
-    table_.add(
-        "receive_watchdog_disarm", {},
-        [this] {
-            cloud_.set_app_nap_activity(false);
-            agent_.supervision.receive_watchdog.disarm("client-stopped");
-        },
-        queue);
+    table_.add("receive_sync_completed", {}, [this] {
+        cloud_.set_app_nap_activity(true);
+        agent_.supervision.receive_watchdog.sync_completed();
+    });
+    table_.add("receive_watchdog_disarm", {}, [this] {
+        cloud_.set_app_nap_activity(false);
+        agent_.supervision.receive_watchdog.disarm("client-stopped");
+    });
 
     table_.add("app_relaunch", {}, this, &Program::relaunch);
     updates_.add_commands(table_);
     using Text = std::optional<std::string>;
-    table_.add("notify_native", {"title", "body", "roomId", "eventId"},
-               [this](const std::string& title, const std::string& body, const Text& room, const Text& event) {
-                   return notifications_.send(title, body, {room, event});
-               });
+    table_.add(
+        "notify_native", {"title", "body", "roomId", "eventId"},
+        [this](const std::string& title, const std::string& body, const Text& room, const Text& event) {
+            return notifications_.send(title, body, {room, event});
+        },
+        commands::may_last());
 
     add_product_operations(table_, shell_.version());
     add_clipboard_operations(table_, shell_);

@@ -10,6 +10,11 @@ common::Result<shell::Answer> run(const Command& command, shell::Call& call, std
     return command.run(call, std::move(stop));
 }
 
+// What the shell does for pages needs no order, but for their windows and events.
+bool needs_no_order(std::string_view name) {
+    return name.starts_with("plugin:") && !name.starts_with("plugin:window|") && !name.starts_with("plugin:event|");
+}
+
 }  // namespace
 
 Dispatcher::Dispatcher(const Table& table, Origins origins, common::Tasks& tasks)
@@ -28,9 +33,18 @@ void Dispatcher::handle(shell::Call call) const {
         common::guarded([&] { result = run(*command, call, stop); });
         call.answer(std::move(result));
     };
-    const bool accepted = command->queue.empty() ? tasks_.run(name, std::move(job))
-                                                 : tasks_.run_in_order(command->queue, name, std::move(job));
-    if (!accepted) answer(common::fail("the program is quitting"));
+    if (!begin_in_turn(name, command->turn, std::move(job))) answer(common::fail("the program is quitting"));
+}
+
+bool Dispatcher::begin_in_turn(const std::string& name, const Turn& turn, common::Tasks::Job job) const {
+    const auto begin = [this, name, queue = turn.queue](const common::Tasks::Job& job) {
+        return queue.empty() ? tasks_.run(name, job) : tasks_.run_in_order(queue, name, job);
+    };
+    if (turn.is_apart || (turn.queue.empty() && needs_no_order(name))) return begin(job);
+    if (!turn.may_last) return tasks_.run_in_order("calls", name, std::move(job));
+    return tasks_.run_in_order("calls", name, [begin, job = std::move(job)](std::stop_token stop) {
+        if (!begin(job)) job(stop);  // a call that waited when the program began to quit is carried out all the same
+    });
 }
 
 }  // namespace commands

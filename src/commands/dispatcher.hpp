@@ -1,6 +1,6 @@
 #pragma once
-// Takes every call of a page: checks whether its window and frame may make it, runs the command on a thread of its own
-// and gives exactly one answer.
+// Takes every call of a page: checks whether its window and frame may make it, runs the command in its turn, as
+// table.hpp says, and gives exactly one answer.
 
 #include "commands/catalogue.hpp"
 #include "commands/table.hpp"
@@ -15,6 +15,8 @@ public:
     void handle(shell::Call call) const;  // returns at once
 
 private:
+    bool begin_in_turn(const std::string& name, const Turn& turn, common::Tasks::Job job) const;
+
     const Table& table_;
     const Origins origins_;
     common::Tasks& tasks_;

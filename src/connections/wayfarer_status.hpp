@@ -35,6 +35,7 @@ public:
 
     // What cannot be found out counts as not there.
     WayfarerStatus probe_wayfarer_status(std::stop_token stop);
+    void owner_changed() { report_.forget(); }
 
 private:
     common::Json read_wayfarer_runtime_report(std::stop_token stop);

@@ -61,6 +61,8 @@ Result<std::string> ModelSwitch::run_switch_model(const std::string& alias, std:
     const auto accepted = validate_model_alias(runtime, alias);
     if (!accepted) return fail(not_accepted);
     const std::string& model = *accepted;
+    const auto turn = turn_.lock(stop);
+    if (!turn) return fail("could not start switch-model.sh: the program is quitting");
     const std::filesystem::path checkout = engine_.workspace.resolve_core_dir();
     const auto run = engine_.scripts.run({.script = checkout / "scripts/switch-model.sh",
                                           .arguments = {model, "--confirm"},
@@ -80,7 +82,7 @@ Result<std::string> ModelSwitch::run_switch_model(const std::string& alias, std:
 }
 
 void ModelSwitch::add_commands(commands::Table& table) {
-    table.add("model_switch", {"alias"}, this, &ModelSwitch::run_switch_model);
+    table.add("model_switch", {"alias"}, this, &ModelSwitch::run_switch_model, commands::may_last("models"));
 }
 
 }  // namespace engine

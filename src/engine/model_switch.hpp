@@ -1,10 +1,11 @@
 #pragma once
 // Gives the core another model, through the engine's switch script. How soon the core takes it is the engine's affair;
-// the answer says so. A call lasts as long as the script. Any thread may call.
+// the answer says so. A call lasts as long as the script; the next one waits for it. Any thread may call.
 
 #include <string>
 
 #include "commands/table.hpp"
+#include "common/wait.hpp"
 
 namespace engine {
 
@@ -22,6 +23,7 @@ public:
 
 private:
     Engine& engine_;
+    common::FairMutex turn_;
 };
 
 }  // namespace engine

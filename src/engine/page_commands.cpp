@@ -85,24 +85,35 @@ std::set<std::string> detect_agent_capabilities(Engine& engine) {
 }
 
 void add_page_commands(commands::Table& table, Engine& engine) {
-    table.add("vault_list", {}, [&](std::stop_token stop) { return engine.vault.names(std::move(stop)); });
-    table.add("vault_set", {"key", "value"},
-              [&](const std::string& key, const std::string& value, std::stop_token stop) -> Result<std::string> {
-                  CHECK(check_name(key));
-                  TRY(const std::string words, engine.vault.set(key, common::Secret(value), std::move(stop)));
-                  return words.empty() ? "stored '" + key + "'" : words;
-              });
-    table.add("vault_delete", {"key"}, [&](const std::string& key, std::stop_token stop) -> Result<std::string> {
-        CHECK(check_name(key));
-        CHECK(engine.vault.remove(key, std::move(stop)));
-        return "deleted '" + key + "'";
-    });
-    table.add("kestrel_agent_api_token", {}, [&] { return api_token(engine); });
+    table.add(
+        "vault_list", {}, [&](std::stop_token stop) { return engine.vault.names(std::move(stop)); },
+        commands::may_last("vault"));
+    table.add(
+        "vault_set", {"key", "value"},
+        [&](const std::string& key, const std::string& value, std::stop_token stop) -> Result<std::string> {
+            CHECK(check_name(key));
+            TRY(const std::string words, engine.vault.set(key, common::Secret(value), std::move(stop)));
+            return words.empty() ? "stored '" + key + "'" : words;
+        },
+        commands::may_last("vault"));
+    table.add(
+        "vault_delete", {"key"},
+        [&](const std::string& key, std::stop_token stop) -> Result<std::string> {
+            CHECK(check_name(key));
+            CHECK(engine.vault.remove(key, std::move(stop)));
+            return "deleted '" + key + "'";
+        },
+        commands::may_last("vault"));
+    table.add(
+        "kestrel_agent_api_token", {}, [&] { return api_token(engine); }, commands::may_last());
     table.add("openclaw_local_api", {}, [] { return Json(Json::Object{{"version", 1}}); });
-    table.add("detect_agent_capabilities", {}, [&] {
-        const auto capabilities = detect_agent_capabilities(engine);
-        return Json(Json::Array(capabilities.begin(), capabilities.end()));
-    });
+    table.add(
+        "detect_agent_capabilities", {},
+        [&] {
+            const auto capabilities = detect_agent_capabilities(engine);
+            return Json(Json::Array(capabilities.begin(), capabilities.end()));
+        },
+        commands::may_last());
 }
 
 }  // namespace engine

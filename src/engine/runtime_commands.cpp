@@ -99,23 +99,18 @@ struct Switch {
 }  // namespace
 
 void add_runtime_commands(commands::Table& table, Engine& engine, AgentControl& control) {
-    const std::string in_order = "runtime preferences";
     RuntimePreferences& preferences = engine.preferences;
 
     table.add("get_active_runtime", {}, [&] { return get_active_runtime(engine); });
-    table.add(
-        "set_active_core_path", {"path"},
-        [&](const std::optional<std::string>& path) -> Result<ActiveRuntime> {
-            CHECK(set_active_core_path(preferences, engine.host.folders, path.value_or("")));
-            engine.workspace.invalidate_workspace_cache();
-            return get_active_runtime(engine);
-        },
-        in_order);
+    table.add("set_active_core_path", {"path"}, [&](const std::optional<std::string>& path) -> Result<ActiveRuntime> {
+        CHECK(set_active_core_path(preferences, engine.host.folders, path.value_or("")));
+        engine.workspace.invalidate_workspace_cache();
+        return get_active_runtime(engine);
+    });
 
     table.add("get_core_runtime", {}, [&preferences] { return core_runtime_name(preferences); });
-    table.add(
-        "set_core_runtime", {"runtime"},
-        [&preferences](const std::string& name) { return set_core_runtime(preferences, name); }, in_order);
+    table.add("set_core_runtime", {"runtime"},
+              [&preferences](const std::string& name) { return set_core_runtime(preferences, name); });
 
     table.add("get_codex_app_server", {}, [&preferences] { return get_codex_app_server(preferences); });
     table.add(
@@ -136,7 +131,7 @@ void add_runtime_commands(commands::Table& table, Engine& engine, AgentControl& 
             status.restart = std::move(report);
             return status;
         },
-        "codex app server");  // a restart takes minutes, for which no other choice should wait
+        commands::may_last("codex app server"));  // a restart takes minutes, for which no other choice should wait
 
     const Switch switches[] = {
         {RuntimeOption::auth_watchdog, "auth_watchdog", "auth-watchdog"},
@@ -145,14 +140,11 @@ void add_runtime_commands(commands::Table& table, Engine& engine, AgentControl& 
     };
     for (const auto& [which, command, log_name] : switches) {
         table.add("get_" + command, {}, [&preferences, which] { return preferences.is_enabled(which); });
-        table.add(
-            "set_" + command, {"enabled"},
-            [&preferences, which, log_name](bool enabled) -> Result<bool> {
-                CHECK(preferences.set_enabled(which, enabled));
-                common::print_error(log_name + (enabled ? ": enabled" : ": disabled"));
-                return enabled;
-            },
-            in_order);
+        table.add("set_" + command, {"enabled"}, [&preferences, which, log_name](bool enabled) -> Result<bool> {
+            CHECK(preferences.set_enabled(which, enabled));
+            common::print_error(log_name + (enabled ? ": enabled" : ": disabled"));
+            return enabled;
+        });
     }
 }
 

@@ -155,7 +155,7 @@ std::string DeveloperMode::status() {
 }
 
 void DeveloperMode::add_commands(commands::Table& table) {
-    table.add("set_developer_mode", {"on"}, this, &DeveloperMode::set, "developer mode");
+    table.add("set_developer_mode", {"on"}, this, &DeveloperMode::set);
     table.add("get_developer_mode", {}, this, &DeveloperMode::is_on);
 }
 

@@ -80,7 +80,8 @@ common::Result<std::optional<ClaudeImportStatus>> read_claude_import_status(engi
 }
 
 void add_claude_history_commands(commands::Table& table, engine::Engine& engine) {
-    table.add("claude_import_scan", {}, [&] { return scan_claude_history(engine.host); });
+    table.add(
+        "claude_import_scan", {}, [&] { return scan_claude_history(engine.host); }, commands::may_last());
     table.add("claude_import_status", {}, [&] { return read_claude_import_status(engine); });
 }
 

@@ -54,10 +54,9 @@ ReceiveWatchdog::ReceiveWatchdog(engine::Engine& engine, GatewayRestart& gateway
       watch_(engine.tasks, engine.host.clock, "receive-watchdog", 5s, [this](std::stop_token) { check(); }) {}
 
 void ReceiveWatchdog::add_commands(commands::Table& table) {
-    table.add(
-        "receive_reload_hold", {"source", "busy"},
-        [this](const std::optional<std::string>& source, bool busy) { hold_reload(source.value_or("page"), busy); },
-        "receive watchdog");
+    table.add("receive_reload_hold", {"source", "busy"}, [this](const std::optional<std::string>& source, bool busy) {
+        hold_reload(source.value_or("page"), busy);
+    });
 }
 
 void ReceiveWatchdog::start() {

@@ -193,16 +193,17 @@ void CoreViewer::add_commands(commands::Table& table) {
             const auto core = prefer_external.value_or(false) ? Core::external : Core::own;
             return attach_core_terminal(std::move(on_output), {rows, cols}, core, session);
         },
-        terminal_queue);
-    table.add("core_terminal_write", {"data", "sessionName"}, this, &CoreViewer::write_core_terminal, terminal_queue);
+        commands::apart(terminal_queue));
+    table.add("core_terminal_write", {"data", "sessionName"}, this, &CoreViewer::write_core_terminal,
+              commands::apart(terminal_queue));
     table.add(
         "core_terminal_resize", {"rows", "cols", "sessionName"},
         [this](uint16_t rows, uint16_t cols, const Session& session) {
             return resize_core_terminal({rows, cols}, session);
         },
-        terminal_queue);
+        commands::apart(terminal_queue));
     table.add("core_terminal_detach", {"sessionId", "sessionName"}, this, &CoreViewer::detach_core_terminal,
-              terminal_queue);
+              commands::apart(terminal_queue));
 
     table.add("open_core_terminal_window", {"session"}, [this](const Session& session, std::stop_token stop) {
         return open_core_terminal_window(engine_, session, std::move(stop));

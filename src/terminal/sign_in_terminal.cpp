@@ -412,7 +412,7 @@ Result<Seat> find_seat(const state::RuntimePreferences& preferences, const std::
 
 void SignInTerminal::add_commands(commands::Table& table) {
     using Text = std::optional<std::string>;
-    const std::string queue = "sign-in";
+    const commands::Turn turn = commands::apart("sign-in");
     table.add("core_login_takes_runtime", {}, [] { return true; });
     table.add(
         "core_login_start", {"onOutput", "rows", "cols", "buntingAgent", "buntingRuntime", "coreRuntime", "signInAs"},
@@ -422,15 +422,15 @@ void SignInTerminal::add_commands(commands::Table& table) {
             return core_login_start(seat, email && is_plausible_email(*email) ? email : std::nullopt, {rows, cols},
                                     std::move(page), std::move(stop));
         },
-        queue);
-    table.add("core_login_write", {"data"}, this, &SignInTerminal::core_login_write, queue);
+        turn);
+    table.add("core_login_write", {"data"}, this, &SignInTerminal::core_login_write, turn);
     table.add(
         "core_login_resize", {"rows", "cols"},
         [this](uint16_t rows, uint16_t cols) {
             return core_login_resize({rows, cols});
         },
-        queue);
-    table.add("core_login_end", {}, this, &SignInTerminal::core_login_end, queue);
+        turn);
+    table.add("core_login_end", {}, this, &SignInTerminal::core_login_end, turn);
 }
 
 }  // namespace terminal

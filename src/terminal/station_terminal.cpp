@@ -106,15 +106,15 @@ void StationTerminal::add_commands(commands::Table& table) {
             const cloud::StationTarget target{base_url, slug, common::Secret(token), host_public_key};
             return attach(std::move(on_output), {rows, cols}, target, std::move(stop));
         },
-        terminal_queue);
-    table.add("cloud_terminal_write", {"data"}, this, &StationTerminal::write, typing_queue);
+        commands::apart(terminal_queue));
+    table.add("cloud_terminal_write", {"data"}, this, &StationTerminal::write, commands::apart(typing_queue));
     table.add(
         "cloud_terminal_resize", {"rows", "cols"},
         [this](uint16_t rows, uint16_t cols) {
             return resize({rows, cols});
         },
-        terminal_queue);
-    table.add("cloud_terminal_detach", {"sessionId"}, this, &StationTerminal::detach, terminal_queue);
+        commands::apart(terminal_queue));
+    table.add("cloud_terminal_detach", {"sessionId"}, this, &StationTerminal::detach, commands::apart(terminal_queue));
 }
 
 }  // namespace terminal

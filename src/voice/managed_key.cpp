@@ -321,7 +321,8 @@ void ManagedKey::tell_that_it_expired(const Path& workspace, const std::string& 
 
 void ManagedKey::add_commands(commands::Table& table) {
     table.add("sync_managed_gemini", {}, this, &ManagedKey::sync);
-    table.add("set_voice_preference", {"pref"}, this, &ManagedKey::set_voice_preference);
+    table.add("set_voice_preference", {"pref"}, this, &ManagedKey::set_voice_preference,
+              commands::may_last("voice key"));
 }
 
 }  // namespace voice

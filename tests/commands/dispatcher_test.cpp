@@ -152,24 +152,50 @@ TEST_F(DispatcherTest, ReadsArgumentsByTheirTypes) {
                        "command webview_log expected a value for key kind but the IPC call used a bytes payload"));
 }
 
-TEST_F(DispatcherTest, KeepsTheOrderOfAQueueAndRunsTheRestSideBySide) {
-    common::Signal opened;
-    std::string typed;
+TEST_F(DispatcherTest, KeepsTheOrderOfCallsAndWaitsForNoneThatLasts) {
+    common::Signal opened, typed, ended;
+    std::mutex mutex;
+    std::string done;
+    const auto note = [&](std::string_view what) {
+        std::scoped_lock lock(mutex);
+        done += what;
+    };
+    table.add("set_feedback_prefs", {"text"}, [&](const std::string& text) {
+        if (text == "a") opened.wait({});  // the first is still at work when the others come
+        note(text);
+    });
+    table.add("restart_core", {}, [&](std::stop_token) {
+        note("r");
+        ended.wait({});
+    });
+    const Turn vault = may_last("vault");
     table.add(
-        "core_terminal_write", {"text"},
-        [&](const std::string& text) {
-            if (typed.empty()) opened.wait({});  // the first is still at work when the others come
-            typed += text;
-        },
-        "core terminal");
-    table.add("logs_info", {}, [&] { opened.notify(); });
+        "vault_set", {}, [&](std::stop_token stop) { common::Signal().wait(stop); }, vault);
+    table.add(
+        "vault_delete", {}, [&] { note("v"); }, vault);
+    table.add(
+        "core_terminal_write", {}, [&] { typed.notify(); }, apart("terminals"));
 
-    std::vector<std::future<common::Result<shell::Answer>>> writes;
-    for (const std::string text : {"a", "b", "c", "d"})
-        writes.push_back(start("core_terminal_write", R"({"text":")" + text + R"("})"));
-    EXPECT_EQ(call("logs_info"), "null");
-    for (auto& write : writes) EXPECT_EQ(answer_of(std::move(write)), "null");
-    EXPECT_EQ(typed, "abcd");
+    std::vector<std::future<common::Result<shell::Answer>>> answers;
+    for (const std::string text : {"a", "b"})
+        answers.push_back(start("set_feedback_prefs", R"({"text":")" + text + R"("})"));
+    auto restart = start("restart_core", "{}");
+    EXPECT_EQ(call("core_terminal_write"), "null");
+    EXPECT_TRUE(typed.wait({}));
+    EXPECT_EQ(done, "");  // typing waits for none of them
+    opened.notify();
+    for (auto& answer : answers) EXPECT_EQ(answer_of(std::move(answer)), "null");
+    EXPECT_EQ(call("set_feedback_prefs", R"({"text":"c"})"), "null");  // though the restart goes on
+    ended.notify();
+    EXPECT_EQ(answer_of(std::move(restart)), "null");
+    EXPECT_TRUE(done == "abrc" || done == "abcr") << done;
+
+    auto set = start("vault_set", "{}"), remove = start("vault_delete", "{}");
+    EXPECT_EQ(call("set_feedback_prefs", R"({"text":"d"})"), "null");
+    EXPECT_FALSE(done.contains('v'));
+    tasks.request_stop();  // what was called before is carried out all the same
+    EXPECT_EQ(answer_of(std::move(set)) + answer_of(std::move(remove)), "nullnull");
+    EXPECT_TRUE(done.ends_with("v"));
 }
 
 }  // namespace

@@ -25,27 +25,27 @@ namespace app {
 void add_file_operations(commands::Table& table, UserFiles& files) {
     using shell::Caller;
     // A page's writes land in the order in which it asked for them.
-    const std::string queue = "files of pages";
+    const commands::Turn turn = commands::apart("files of pages");
 
     table.add(
         "plugin:fs|write_file", {"path", "contents"},
         [&files](const std::string& path, const Bytes& contents) { return files.write_file(path, contents.text); },
-        queue);
+        turn);
     table.add(
         "plugin:fs|open", {"path", "options"},
         [&files](const Caller& caller, const std::string& path, const OpenOptions& options) {
             return files.open(caller.window, path, options);
         },
-        queue);
+        turn);
     table.add(
         "plugin:fs|write", {"rid", "data"},
         [&files](const Caller& caller, uint64_t file, const Bytes& data) {
             return files.write(caller.window, file, data.text);
         },
-        queue);
+        turn);
     table.add(
         "plugin:resources|close", {"rid"},
-        [&files](const Caller& caller, uint64_t file) { return files.close(caller.window, file); }, queue);
+        [&files](const Caller& caller, uint64_t file) { return files.close(caller.window, file); }, turn);
 }
 
 }  // namespace app

@@ -77,7 +77,7 @@ void add_window_operations(commands::Table& table, shell::Shell& shell, RequestC
     const auto add = [&](const std::string& name, std::vector<std::string> keys, auto handler) {
         keys.push_back("label");
         // A page need not wait for one change of its window before it asks for the next.
-        table.add("plugin:window|" + name, std::move(keys), std::move(handler), "windows");
+        table.add("plugin:window|" + name, std::move(keys), std::move(handler));
     };
 
     for (const auto& [name, action] : actions)
