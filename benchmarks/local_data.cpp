@@ -1,6 +1,6 @@
 // How long it takes to remove what a deleted account has left, 100,000 files of 1,000 folders, beside rm.
 
-#include "health/local_data.hpp"
+#include "onboarding/local_data.hpp"
 
 #include <fmt/format.h>
 
@@ -32,7 +32,7 @@ int main() {
     for (int round = 0; round < 3; ++round) {
         write_files(data);
         ours.push_back(time_of(1, [&] {
-            const auto step = health::delete_local_account_data(data, {}, bench.folder, {});
+            const auto step = onboarding::delete_local_account_data(data, {}, bench.folder, {});
             if (step.outcome != cloud::StepOutcome::done) common::bug(step.detail);
         }));
         write_files(data);

@@ -4,7 +4,7 @@
 
 #include "../tests/engine/recording_control.hpp"
 #include "bench_engine.hpp"
-#include "health/onboarding_reset.hpp"
+#include "onboarding/onboarding_reset.hpp"
 #include "platform/files.hpp"
 #include "time_of.hpp"
 
@@ -19,7 +19,7 @@ int main() {
 
     RecordingControl control;
     accounts::AccountStore accounts{bench.engine};
-    health::OnboardingReset reset{bench.engine, control, accounts};
+    onboarding::OnboardingReset reset{bench.engine, control, accounts};
     const double ours = time_of(rounds, [&] {
         const auto plan = reset.plan("chat.example.org");
         if (!plan || plan->at(2).files.at(0).bytes != 4 * files) common::bug("a wrong plan");

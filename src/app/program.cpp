@@ -7,9 +7,6 @@
 #include "cloud/activation_hold.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
-#include "health/browser_extension.hpp"
-#include "health/feedback_preferences.hpp"
-#include "health/tutorial_inputs.hpp"
 #include "logging/log_commands.hpp"
 #include "platform/files.hpp"
 #include "state/agent_activation.hpp"
@@ -49,13 +46,6 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
               .addresses = addresses_,
               .app_session_id = log_.app_session_id(),
               .resources = start_.resources},
-      diagnostics_{.engine = engine_,
-                   .redaction = redaction_,
-                   .version = std::string(version),
-                   .home_variants = logging::home_path_variants(host.folders.home_dir()),
-                   .permissions = [&host](std::stop_token stop) { return permission_status(host, std::move(stop)); },
-                   .preflight = [this](health::Stage stage,
-                                       std::stop_token stop) { return preflight_.run_stage(stage, std::move(stop)); }},
       agent_(
           engine_,
           {.version = std::string(version),
@@ -69,20 +59,19 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
           [this] { windows_.show_main(); }),
       cloud_(engine_, agent_.supervision, std::string(version)),
       station_terminal_(engine_, cloud_.station, cloud_.station_sync),
-      preflight_(tasks_, host.clock, health::all_checks(engine_, cloud_.session)),
-      health_(engine_, {.is_shown = [this] { return windows_.main_is_shown(); },
-                        .notify = [this](const std::string& title,
-                                         const std::string& body) { (void)notifications_.send(title, body); }}),
-      health_report_(engine_, std::string(version)),
-      developer_mode_(engine_, [this] { menus_.refresh(); }),
-      repair_assistant_(engine_, cloud_.session, [this] { agent_.supervise_running_core(); }),
-      onboarding_identity_(host, addresses_),
-      onboarding_reset_(engine_, agent_.supervision, agent_.accounts.store),
+      health_(engine_, redaction_, cloud_.session, std::string(version),
+              {.window = {.is_shown = [this] { return windows_.main_is_shown(); },
+                          .notify = [this](const std::string& title,
+                                           const std::string& body) { (void)notifications_.send(title, body); }},
+               .permissions = [&host](std::stop_token stop) { return permission_status(host, std::move(stop)); },
+               .rows_changed = [this] { menus_.refresh(); },
+               .may_have_repaired = [this] { agent_.supervise_running_core(); },
+               .on_launch_check = [this] { prewarm_glance("sign-in"); }}),
+      onboarding_(engine_, agent_.supervision, agent_.accounts.store, cloud_),
       connections_(engine_, agent_.supervision, cloud_, [this] { prewarm_glance("client ready"); }),
       chat_(engine_, cloud_),
       voice_(engine_, agent_.accounts, cloud_),
       capture_(engine_),
-      account_cleanup_(engine_, agent_.supervision, cloud_, [this] { forget_local_data(); }),
       mcp_(engine_, cloud_),
       runtimes_(engine_,
                 {.has_api_key =
@@ -115,8 +104,8 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                       windows_.show_main();
                       events_.emit("agent-health://open-status", {});
                   },
-              .describe_agents = [this] { return health::agents_status_line(health_.status()); },
-              .developer_mode = &developer_mode_,
+              .describe_agents = [this] { return health::agents_status_line(health_.agents.status()); },
+              .developer_mode = &health_.developer_mode,
               .shortcut = [this](std::string_view action) { return hotkeys_.keys_of(action); }}),
       dispatcher_(table_, {.local_ui = page_origin()}, tasks_) {
     if (const auto outcome = platform::make_private_folder(host.folders.app_data_dir()); !outcome)
@@ -127,10 +116,6 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
     // The agent's CLIs open pages with it, also after the next update.
     host.environment.set("QUILL_USERS_BROWSER", host.environment.get_or("BROWSER", ""));
     host.environment.set("BROWSER", find_resources(start_.program) / "open-in-browser");
-    health_.changed.add([this] {
-        menus_.refresh();
-        health_report_.wake();
-    });
     cloud_.session.add_step({.signing_out = [this] { agent_.supervision.receive_watchdog.disarm("signed-out"); }});
     cloud_.sign_in.set_end_of_others([this] {
         if (chat_.sign_in.cancel())
@@ -164,14 +149,6 @@ std::vector<HotkeyAction> Program::hotkey_actions() {
         {.name = "toggle_voice", .standard = "alt+shift+V", .run = emit("hotkey-toggle-voice")},
         {.name = "toggle_mute", .standard = "alt+shift+M", .run = emit("hotkey-toggle-mute")},
     };
-}
-
-void Program::forget_local_data() {
-    connections_.sessions.forget();
-    connections_.stash.forget();
-    voice_.operations.forget();
-    repair_assistant_.stop();
-    (void)repair_assistant_.reset({});
 }
 
 void Program::prewarm_glance(const std::string& reason) {
@@ -229,18 +206,8 @@ void Program::fill_table() {
     voice::add_room_app_picture_commands(table_, shell_, host_.clock);
     mcp_.add_commands(table_);
     runtimes_.add_commands(table_);
-    health::add_feedback_commands(table_, engine_);
-    diagnostics_.add_commands(table_);
-    preflight_.add_commands(table_, [this] { prewarm_glance("sign-in"); });
     health_.add_commands(table_);
-    health_report_.add_commands(table_);
-    developer_mode_.add_commands(table_);
-    repair_assistant_.add_commands(table_);
-    onboarding_identity_.add_commands(table_);
-    health::add_tutorial_commands(table_, engine_);
-    table_.add("chrome_extension_status", {}, [this] { return health::detect_browser_extension(host_, addresses_); });
-    onboarding_reset_.add_commands(table_);
-    account_cleanup_.add_commands(table_);
+    onboarding_.add_commands(table_);
     table_.add("get_agent_activation_pref", {}, [this] { return state::agent_activation_enabled(host_.folders); });
     table_.add("set_agent_activation_pref", {"activated"}, [this](bool activated) -> common::Result<> {
         CHECK(state::write_agent_activation(host_.folders, activated));
@@ -304,7 +271,7 @@ int Program::run() {
         .on_page_load =
             [this](const std::string& label, shell::PageLoad load) {
                 if (load == shell::PageLoad::started) user_files_.close_all(label);
-                if (load == shell::PageLoad::started && label == "recovery") repair_assistant_.stop();
+                if (load == shell::PageLoad::started && label == "recovery") health_.assistant.stop();
                 if (load == shell::PageLoad::started && label == "main")
                     tasks_.run("recording-bar", [this](std::stop_token) { windows_.hide_recording_bar(); });
                 if (load == shell::PageLoad::finished && label == "main") page_loaded_.notify();
@@ -342,7 +309,7 @@ void Program::on_window_event(const std::string& label, shell::WindowEvent event
     if (event == shell::WindowEvent::destroyed) {
         user_files_.close_all(label);
         if (label == "main") windows_.hide_recording_bar();
-        if (label == "recovery") repair_assistant_.stop();
+        if (label == "recovery") health_.assistant.stop();
     }
     if (event != shell::WindowEvent::close_requested) return;
     window_memory_.save();
@@ -372,7 +339,7 @@ void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     menus_.end();  // the engine's end takes seconds
     window_memory_.save();
     const bool ends_for_good = engine != supervision::EngineStop::AtQuit::restart_program;
-    if (ends_for_good && health_report_.report_the_end()) host_.clock.sleep(500ms, tasks_.token());
+    if (ends_for_good && health_.report.report_the_end()) host_.clock.sleep(500ms, tasks_.token());
     const common::TimeLimit patience(host_.clock, 5s);
     cloud_.sign_out.let_finish(patience.token());
     runtimes_.agents.let_finish(patience.token());

@@ -30,20 +30,13 @@
 #include "common/wait.hpp"
 #include "connections/connections.hpp"
 #include "engine/engine.hpp"
-#include "health/account_cleanup.hpp"
-#include "health/agent_health.hpp"
-#include "health/developer_mode.hpp"
-#include "health/diagnostics.hpp"
-#include "health/health_report.hpp"
-#include "health/onboarding_identity.hpp"
-#include "health/onboarding_reset.hpp"
-#include "health/preflight.hpp"
-#include "health/repair_assistant.hpp"
+#include "health/health.hpp"
 #include "logging/boot_record.hpp"
 #include "logging/crash_reports.hpp"
 #include "logging/host_log.hpp"
 #include "logging/ui_log.hpp"
 #include "mcp/mcp.hpp"
+#include "onboarding/onboarding.hpp"
 #include "platform/host.hpp"
 #include "runtimes/runtimes.hpp"
 #include "shell/events.hpp"
@@ -91,7 +84,6 @@ private:
     void connect_tools();
     std::vector<HotkeyAction> hotkey_actions();
     void prewarm_glance(const std::string& reason);
-    void forget_local_data();
 
     void on_window_event(const std::string& label, shell::WindowEvent event);
     void quit(int code, supervision::EngineStop::AtQuit engine);
@@ -122,22 +114,15 @@ private:
     UserFiles user_files_;
     const common::Result<std::unique_ptr<UiServer>> ui_server_;
     engine::Engine engine_;
-    const health::Diagnostics diagnostics_;
     Agent agent_;
     cloud::Cloud cloud_;
     terminal::StationTerminal station_terminal_;
-    health::Preflight preflight_;
-    health::AgentHealth health_;
-    health::HealthReport health_report_;
-    health::DeveloperMode developer_mode_;
-    health::RepairAssistant repair_assistant_;
-    health::OnboardingIdentity onboarding_identity_;
-    health::OnboardingReset onboarding_reset_;
+    health::Health health_;
+    onboarding::Onboarding onboarding_;
     connections::Connections connections_;
     chat::Chat chat_;
     voice::Voice voice_;
     voice::Capture capture_;
-    health::AccountCleanup account_cleanup_;
     mcp::Mcp mcp_;
     runtimes::Runtimes runtimes_;
     Updates updates_;

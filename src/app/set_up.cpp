@@ -26,7 +26,7 @@ common::Result<> Program::set_up(std::stop_token stop) {
     boot_.set_phase("HOST hotkeys");
     hotkeys_.load(find_workspace_soon(stop));
     menus_.start();
-    developer_mode_.start();
+    health_.developer_mode.start();
     boot_.set_host_status("ready");
     updates_.forget_failed_starts();
     if (start_.on_ready) start_.on_ready(*this);
@@ -34,7 +34,6 @@ common::Result<> Program::set_up(std::stop_token stop) {
     connections_.homeserver.align_engine(stop);
     agent_.start();
     health_.start();
-    health_report_.start();
     connections_.start();
     voice_.start();
     updates_.start(start_.program);

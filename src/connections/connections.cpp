@@ -21,7 +21,12 @@ Connections::Connections(engine::Engine& engine, engine::AgentControl& agent, cl
       code(engine),
       reenrolment(engine),
       homeserver(engine, agent, cloud.session, std::move(client_ready)),
-      status(engine) {}
+      status(engine) {
+    engine.account_leaves.add([this](std::stop_token) {
+        sessions.forget();
+        stash.forget();
+    });
+}
 
 void Connections::add_commands(commands::Table& table) {
     add_session_commands(table, engine, sessions, stash);

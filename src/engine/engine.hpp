@@ -50,6 +50,9 @@ struct Engine {
 
     // What it gives.
     common::Listeners<> core_changed{};  // the core, its model, its sign-in or its gateway
+    // A person leaves, and what he has left here is being deleted. Whoever keeps something of his elsewhere deletes it;
+    // whoever knows something and would write it again forgets it. Told before and after.
+    common::Listeners<std::stop_token> account_leaves{};
     StartGate start_gate{};
     platform::NetworkEnvironment network{host};
     state::RuntimePreferences preferences{host.folders};

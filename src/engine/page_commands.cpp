@@ -55,11 +55,6 @@ Result<std::string> api_token(Engine& engine) {
                       : "the agent API token file could not be read or is empty");
 }
 
-Result<> check_name(const std::string& key) {
-    if (Vault::is_valid_key(key)) return {};
-    return fail("invalid key name '" + key + "' (want [A-Za-z_][A-Za-z0-9_]*)");
-}
-
 }  // namespace
 
 std::set<std::string> detect_agent_capabilities(Engine& engine) {
@@ -86,27 +81,7 @@ std::set<std::string> detect_agent_capabilities(Engine& engine) {
 
 void add_page_commands(commands::Table& table, Engine& engine) {
     table.add(
-        "vault_list", {}, [&](std::stop_token stop) { return engine.vault.names(std::move(stop)); },
-        commands::may_last("vault"));
-    table.add(
-        "vault_set", {"key", "value"},
-        [&](const std::string& key, const std::string& value, std::stop_token stop) -> Result<std::string> {
-            CHECK(check_name(key));
-            TRY(const std::string words, engine.vault.set(key, common::Secret(value), std::move(stop)));
-            return words.empty() ? "stored '" + key + "'" : words;
-        },
-        commands::may_last("vault"));
-    table.add(
-        "vault_delete", {"key"},
-        [&](const std::string& key, std::stop_token stop) -> Result<std::string> {
-            CHECK(check_name(key));
-            CHECK(engine.vault.remove(key, std::move(stop)));
-            return "deleted '" + key + "'";
-        },
-        commands::may_last("vault"));
-    table.add(
         "kestrel_agent_api_token", {}, [&] { return api_token(engine); }, commands::may_last());
-    table.add("openclaw_local_api", {}, [] { return Json(Json::Object{{"version", 1}}); });
     table.add(
         "detect_agent_capabilities", {},
         [&] {

@@ -1,6 +1,6 @@
 #pragma once
-// Small questions of the page to the engine that need no service of their own: its vault, its API token, and which
-// outside services its Claude Code can reach.
+// Small questions of the page to the engine that need no service of their own: its API token, and which outside
+// services its Claude Code can reach.
 
 #include <set>
 #include <string>

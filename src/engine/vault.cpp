@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "commands/table.hpp"
 #include "common/text.hpp"
 
 namespace engine {
@@ -23,6 +24,12 @@ common::Failure refused(const std::string& verb, const platform::Output& output)
 Result<> check_key(const std::string& key) {
     if (Vault::is_valid_key(key)) return {};
     return fail("invalid vault key '" + key + "'");
+}
+
+// As pages are told.
+Result<> check_name(const std::string& key) {
+    if (Vault::is_valid_key(key)) return {};
+    return fail("invalid key name '" + key + "' (want [A-Za-z_][A-Za-z0-9_]*)");
 }
 
 }  // namespace
@@ -103,6 +110,27 @@ Result<> Vault::remove(const std::string& key, std::stop_token stop) {
     if (output.error.contains(no_such_verb))
         return fail("engine pin pre-dates the vault delete verb — update the engine");
     return refused("delete", output);
+}
+
+void Vault::add_commands(commands::Table& table) {
+    table.add(
+        "vault_list", {}, [this](std::stop_token stop) { return names(std::move(stop)); }, commands::may_last("vault"));
+    table.add(
+        "vault_set", {"key", "value"},
+        [this](const std::string& key, const std::string& value, std::stop_token stop) -> Result<std::string> {
+            CHECK(check_name(key));
+            TRY(const std::string words, set(key, common::Secret(value), std::move(stop)));
+            return words.empty() ? "stored '" + key + "'" : words;
+        },
+        commands::may_last("vault"));
+    table.add(
+        "vault_delete", {"key"},
+        [this](const std::string& key, std::stop_token stop) -> Result<std::string> {
+            CHECK(check_name(key));
+            CHECK(remove(key, std::move(stop)));
+            return "deleted '" + key + "'";
+        },
+        commands::may_last("vault"));
 }
 
 }  // namespace engine

@@ -16,6 +16,10 @@
 #include "common/secret.hpp"
 #include "engine/scripts.hpp"
 
+namespace commands {
+class Table;
+}
+
 namespace engine {
 
 class Vault {
@@ -29,6 +33,8 @@ public:
     // Never an empty one. Gives what the script says about it, which may be nothing.
     common::Result<std::string> set(const std::string& key, const common::Secret& value, std::stop_token stop);
     common::Result<> remove(const std::string& key, std::stop_token stop);  // also when it is not there
+
+    void add_commands(commands::Table& table);
 
 private:
     common::Result<platform::Output> run(std::vector<std::string> arguments, std::stop_token stop,

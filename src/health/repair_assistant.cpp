@@ -69,6 +69,10 @@ RepairAssistant::RepairAssistant(engine::Engine& engine, cloud::Session& session
     const auto forget = [this] { is_anothers_ = true; };
     session.add_step(
         {.signed_in = [=](const std::string&, auto) { forget(); }, .signing_out = forget, .moved = forget});
+    engine.account_leaves.add([this](std::stop_token stop_waiting) {
+        stop();
+        (void)reset(std::move(stop_waiting));
+    });
     engine.tasks.at_end([this](std::stop_token limit) {
         stop();
         if (const auto turn = turn_.lock(std::move(limit))) end_process();

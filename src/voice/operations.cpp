@@ -310,10 +310,12 @@ Result<> Operations::withdraw(const Path& workspace, const state::ManagedCancel&
     return is_changed ? write_journal(std::move(journal)) : Result<>();
 }
 
-void Operations::forget() {
-    const std::scoped_lock lock(journal_mutex_);
-    std::error_code ignored;
-    std::filesystem::remove(journal_path(), ignored);
+Operations::Operations(engine::Engine& engine) : engine_(engine) {
+    engine.account_leaves.add([this](std::stop_token) {
+        const std::scoped_lock lock(journal_mutex_);
+        std::error_code ignored;
+        std::filesystem::remove(journal_path(), ignored);
+    });
 }
 
 Result<std::string> Operations::restart(const std::string& kind, const std::string& reason_code,

@@ -18,7 +18,7 @@ namespace voice {
 
 class Operations {
 public:
-    explicit Operations(engine::Engine& engine) : engine_(engine) {}
+    explicit Operations(engine::Engine& engine);
 
     void add_commands(commands::Table& table);
 
@@ -32,7 +32,6 @@ public:
     bool settle(const std::filesystem::path& workspace, const std::string& id);
     // Ends what would put a key to use that the cloud has taken back.
     common::Result<> withdraw(const std::filesystem::path& workspace, const state::ManagedCancel& cancel);
-    void forget();  // all of them
 
 private:
     using Journal = std::vector<JournalOp>;

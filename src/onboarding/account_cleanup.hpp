@@ -6,7 +6,6 @@
 // It takes up to a minute, and one runs at a time. When the program quits, it ends after the step under way, and it can
 // be repeated. Any thread may call.
 
-#include <functional>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -17,7 +16,7 @@
 #include "commands/table.hpp"
 #include "common/wait.hpp"
 
-namespace health {
+namespace onboarding {
 
 struct CleanupStep {
     std::string id;
@@ -45,9 +44,7 @@ struct CleanupReport {
 
 class AccountCleanup {
 public:
-    // `forget_local_data` has the program's other services let go of what they know of it, and would write again.
-    AccountCleanup(engine::Engine& engine, engine::AgentControl& agent, cloud::Cloud& cloud,
-                   std::function<void()> forget_local_data);
+    AccountCleanup(engine::Engine& engine, engine::AgentControl& agent, cloud::Cloud& cloud);
 
     void add_commands(commands::Table& table);
 
@@ -61,8 +58,7 @@ private:
     engine::Engine& engine_;
     engine::AgentControl& agent_;
     cloud::Cloud& cloud_;
-    const std::function<void()> forget_local_data_;
     common::FairMutex turn_;
 };
 
-}  // namespace health
+}  // namespace onboarding

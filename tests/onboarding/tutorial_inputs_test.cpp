@@ -1,8 +1,8 @@
-#include "health/tutorial_inputs.hpp"
+#include "onboarding/tutorial_inputs.hpp"
 
 #include "../engine/engine_fixture.hpp"
 
-namespace health {
+namespace onboarding {
 namespace {
 
 using common::Json;
@@ -54,4 +54,4 @@ TEST_F(TutorialInputsTest, AreReplacedWhole) {
 }
 
 }  // namespace
-}  // namespace health
+}  // namespace onboarding

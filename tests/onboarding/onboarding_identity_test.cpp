@@ -1,4 +1,4 @@
-#include "health/onboarding_identity.hpp"
+#include "onboarding/onboarding_identity.hpp"
 
 #include <future>
 
@@ -6,7 +6,7 @@
 #include "../common/host_test.hpp"
 #include "../common/keyring.hpp"
 
-namespace health {
+namespace onboarding {
 namespace {
 
 using common::Json, common::Secret;
@@ -117,4 +117,4 @@ TEST_F(OnboardingIdentityTest, GivesEachServerOneInstallId) {
 }
 
 }  // namespace
-}  // namespace health
+}  // namespace onboarding

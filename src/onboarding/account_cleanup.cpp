@@ -1,14 +1,14 @@
-#include "health/account_cleanup.hpp"
+#include "onboarding/account_cleanup.hpp"
 
 #include "cloud/activation_hold.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "engine/worker_pool.hpp"
-#include "health/lane_reset.hpp"
-#include "health/local_data.hpp"
+#include "onboarding/lane_reset.hpp"
+#include "onboarding/local_data.hpp"
 
-namespace health {
+namespace onboarding {
 
 using cloud::StepOutcome, cloud::StepResult;
 using common::Result;
@@ -19,9 +19,8 @@ StepResult failed(const common::Error& error) { return {StepOutcome::failed, err
 
 }  // namespace
 
-AccountCleanup::AccountCleanup(engine::Engine& engine, engine::AgentControl& agent, cloud::Cloud& cloud,
-                               std::function<void()> forget_local_data)
-    : engine_(engine), agent_(agent), cloud_(cloud), forget_local_data_(std::move(forget_local_data)) {
+AccountCleanup::AccountCleanup(engine::Engine& engine, engine::AgentControl& agent, cloud::Cloud& cloud)
+    : engine_(engine), agent_(agent), cloud_(cloud) {
     engine.tasks.at_end([this](std::stop_token limit) { (void)turn_.lock(std::move(limit)); });
 }
 
@@ -132,10 +131,10 @@ StepResult AccountCleanup::remove_local_data(const std::optional<std::filesystem
                                              std::stop_token stop) {
     const auto guard = engine_.lanes.lock(stop);  // whoever writes a lane comes to his end first
     if (!guard) return {StepOutcome::failed, "the program is ending"};
-    forget_local_data_();
+    engine_.account_leaves.tell({});
     const platform::Folders& folders = engine_.host.folders;
     StepResult step = delete_local_account_data(folders.app_data_dir(), workspace, folders.home_dir(), std::move(stop));
-    forget_local_data_();  // and what was written meanwhile
+    engine_.account_leaves.tell({});  // and what was written meanwhile
     return step;
 }
 
@@ -143,4 +142,4 @@ void AccountCleanup::add_commands(commands::Table& table) {
     table.add("account_deletion_cleanup", {"deleteLocalData"}, this, &AccountCleanup::clean_up);
 }
 
-}  // namespace health
+}  // namespace onboarding

@@ -8,7 +8,7 @@
 
 #include "cloud/clean_up_step.hpp"
 
-namespace health {
+namespace onboarding {
 
 // Removes it from the program's data folder. Outside of that nothing goes, wherever a link leads: a link goes itself.
 // What cannot be removed keeps nothing else. A stop request ends it at once, and it can be called again.
@@ -16,4 +16,4 @@ cloud::StepResult delete_local_account_data(const std::filesystem::path& data,
                                             const std::optional<std::filesystem::path>& workspace,
                                             const std::filesystem::path& home, std::stop_token stop);
 
-}  // namespace health
+}  // namespace onboarding

@@ -1,4 +1,4 @@
-#include "health/local_data.hpp"
+#include "onboarding/local_data.hpp"
 
 #include <algorithm>
 #include <vector>
@@ -7,7 +7,7 @@
 #include "platform/files.hpp"
 #include "platform/removal.hpp"
 
-namespace health {
+namespace onboarding {
 namespace {
 
 using cloud::StepOutcome, cloud::StepResult;
@@ -72,4 +72,4 @@ StepResult delete_local_account_data(const Path& folder, const std::optional<Pat
     return {StepOutcome::done, "removed " + common::join(removed, ", ")};
 }
 
-}  // namespace health
+}  // namespace onboarding

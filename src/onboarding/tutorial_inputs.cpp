@@ -1,4 +1,4 @@
-#include "health/tutorial_inputs.hpp"
+#include "onboarding/tutorial_inputs.hpp"
 
 #include "common/chat_ids.hpp"
 #include "common/error_words.hpp"
@@ -6,26 +6,26 @@
 #include "engine/engine.hpp"
 #include "platform/documents.hpp"
 
-namespace health {
+namespace onboarding {
 
 // A page gives one as a text, too.
 struct Roles {
     std::vector<std::string> list;
 };
 
-}  // namespace health
+}  // namespace onboarding
 
 template <>
-struct common::Codec<health::Roles> {
-    static Result<health::Roles> decode(const Json& json) {
-        if (const std::string* role = json.as_text()) return health::Roles{{*role}};
+struct common::Codec<onboarding::Roles> {
+    static Result<onboarding::Roles> decode(const Json& json) {
+        if (const std::string* role = json.as_text()) return onboarding::Roles{{*role}};
         auto list = common::decode<std::vector<std::string>>(json);
         if (!list) return fail("data did not match any variant of untagged enum Roles");
-        return health::Roles{*std::move(list)};
+        return onboarding::Roles{*std::move(list)};
     }
 };
 
-namespace health {
+namespace onboarding {
 namespace {
 
 using common::fail, common::Json, common::Result, common::trim;
@@ -66,4 +66,4 @@ void add_tutorial_commands(commands::Table& table, engine::Engine& engine) {
               });
 }
 
-}  // namespace health
+}  // namespace onboarding

@@ -1,10 +1,10 @@
-#include "health/onboarding_reset.hpp"
+#include "onboarding/onboarding_reset.hpp"
 
 #include "../engine/engine_fixture.hpp"
 #include "../engine/recording_control.hpp"
 #include "state/agent_owner.hpp"
 
-namespace health {
+namespace onboarding {
 namespace {
 
 // The program may quit while the engine ends.
@@ -84,4 +84,4 @@ TEST_F(OnboardingResetTest, EndsWithTheStepThatFailsOrDuringWhichTheProgramQuits
 }
 
 }  // namespace
-}  // namespace health
+}  // namespace onboarding

@@ -1,4 +1,4 @@
-#include "health/onboarding_identity.hpp"
+#include "onboarding/onboarding_identity.hpp"
 
 #include "common/digest.hpp"
 #include "common/print.hpp"
@@ -7,7 +7,7 @@
 #include "platform/files.hpp"
 #include "state/lanes.hpp"
 
-namespace health {
+namespace onboarding {
 namespace {
 
 using common::fail, common::Json, common::Result, common::Secret;
@@ -114,4 +114,4 @@ void OnboardingIdentity::add_commands(commands::Table& table) {
     table.add("onboarding_device_id", {"owner"}, this, &OnboardingIdentity::device_id, commands::may_last("device id"));
 }
 
-}  // namespace health
+}  // namespace onboarding

@@ -8,8 +8,8 @@ namespace engine {
 struct Engine;
 }
 
-namespace health {
+namespace onboarding {
 
 void add_tutorial_commands(commands::Table& table, engine::Engine& engine);
 
-}  // namespace health
+}  // namespace onboarding

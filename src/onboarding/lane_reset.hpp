@@ -18,7 +18,7 @@ namespace engine {
 struct Engine;
 }
 
-namespace health {
+namespace onboarding {
 
 // What belongs to one connection.
 struct LaneResetPlan {
@@ -55,4 +55,4 @@ struct OlderLane {
 std::variant<cloud::StepResult, OlderLane> plan_older_lane_cleanup(engine::Engine& engine,
                                                                    const std::optional<std::string>& homeserver);
 
-}  // namespace health
+}  // namespace onboarding

@@ -1,9 +1,9 @@
-#include "health/lane_reset.hpp"
+#include "onboarding/lane_reset.hpp"
 
 #include "../engine/engine_fixture.hpp"
 #include "state/connect_state.hpp"
 
-namespace health {
+namespace onboarding {
 namespace {
 
 class LaneResetTest : public engine::EngineTest {
@@ -117,4 +117,4 @@ TEST_F(LaneResetTest, FindsTheSamePersonsOlderConnection) {
 }
 
 }  // namespace
-}  // namespace health
+}  // namespace onboarding

@@ -1,4 +1,4 @@
-#include "health/lane_reset.hpp"
+#include "onboarding/lane_reset.hpp"
 
 #include <algorithm>
 
@@ -9,7 +9,7 @@
 #include "platform/removal.hpp"
 #include "state/connect_state.hpp"
 
-namespace health {
+namespace onboarding {
 namespace {
 
 using cloud::StepOutcome, cloud::StepResult;
@@ -117,4 +117,4 @@ std::variant<StepResult, OlderLane> plan_older_lane_cleanup(engine::Engine& engi
     return OlderLane{domain, *older_account};
 }
 
-}  // namespace health
+}  // namespace onboarding

@@ -1,10 +1,10 @@
-#include "health/local_data.hpp"
+#include "onboarding/local_data.hpp"
 
 #include <gtest/gtest.h>
 
 #include "../common/host_test.hpp"
 
-namespace health {
+namespace onboarding {
 namespace {
 
 using LocalData = HostTest;
@@ -38,4 +38,4 @@ TEST_F(LocalData, GoesAndNothingElseDoes) {
 }
 
 }  // namespace
-}  // namespace health
+}  // namespace onboarding

@@ -12,7 +12,7 @@
 #include "commands/table.hpp"
 #include "engine/agent_control.hpp"
 
-namespace health {
+namespace onboarding {
 
 struct PreflightFileEntry {
     std::string path;
@@ -71,4 +71,4 @@ private:
     common::FairMutex turn_;
 };
 
-}  // namespace health
+}  // namespace onboarding

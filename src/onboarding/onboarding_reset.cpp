@@ -1,4 +1,4 @@
-#include "health/onboarding_reset.hpp"
+#include "onboarding/onboarding_reset.hpp"
 
 #include <algorithm>
 
@@ -6,11 +6,11 @@
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "engine/engine_copy.hpp"
-#include "health/lane_reset.hpp"
+#include "onboarding/lane_reset.hpp"
 #include "platform/files.hpp"
 #include "state/agent_owner.hpp"
 
-namespace health {
+namespace onboarding {
 namespace {
 
 using cloud::StepOutcome, cloud::StepResult;
@@ -242,4 +242,4 @@ void OnboardingReset::add_commands(commands::Table& table) {
               });
 }
 
-}  // namespace health
+}  // namespace onboarding

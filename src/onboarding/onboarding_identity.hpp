@@ -17,7 +17,7 @@
 #include "platform/host.hpp"
 #include "state/addresses.hpp"
 
-namespace health {
+namespace onboarding {
 
 class OnboardingIdentity {
 public:
@@ -37,4 +37,4 @@ private:
     std::optional<platform::FileLock> lock_;
 };
 
-}  // namespace health
+}  // namespace onboarding
