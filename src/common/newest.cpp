@@ -22,14 +22,6 @@ Newest::Run Newest::begin(std::stop_token parent) {
     return Run(std::move(state));
 }
 
-std::optional<Newest::Run> Newest::begin_if_none(std::stop_token parent) {
-    auto state = std::make_shared<State>(std::move(parent));
-    std::scoped_lock lock(mutex_);
-    if (!newest_.expired()) return std::nullopt;
-    newest_ = state;
-    return Run(std::move(state));
-}
-
 bool Newest::is_newest(const Run& run) {
     std::scoped_lock lock(mutex_);
     return newest_.lock() == run.state_;

@@ -8,7 +8,6 @@
 
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <stop_token>
 
 namespace common {
@@ -29,9 +28,8 @@ public:
     };
 
     Run begin(std::stop_token parent = {});
-    std::optional<Run> begin_if_none(std::stop_token parent = {});  // none while another one lasts
-    bool is_newest(const Run& run);                                 // no later one has begun
-    void stop();                                                    // the newest run, if it still lasts
+    bool is_newest(const Run& run);  // no later one has begun
+    void stop();                     // the newest run, if it still lasts
 
 private:
     std::mutex mutex_;

@@ -20,18 +20,17 @@
 #include "common/text.hpp"
 #include "common/time_text.hpp"
 #include "engine/engine_processes.hpp"
+#include "engine/tar_archive.hpp"
 #include "platform/computer.hpp"
 #include "platform/descriptor.hpp"
 #include "platform/files.hpp"
 #include "platform/paths.hpp"
-#include "platform/tar_archive.hpp"
 
 namespace engine {
 namespace {
 
 using common::fail;
 using common::Result;
-using platform::ArchiveEntry;
 using platform::Descriptor;
 using Path = std::filesystem::path;
 
@@ -252,7 +251,7 @@ Result<Source> runtime_archive(const Path& archive) {
     const auto open = [archive](const auto&...) { return Descriptor(::open(archive.c_str(), O_RDONLY | O_CLOEXEC)); };
     const Descriptor file = open();
     if (!file) return system_failure(errno);
-    TRY(std::vector<ArchiveEntry> entries, platform::list_tar_archive(file.get()));
+    TRY(std::vector<ArchiveEntry> entries, list_tar_archive(file.get()));
     for (ArchiveEntry& entry : entries) entry.path.insert(0, "runtime/");
     return Source{std::move(entries), open};
 }

@@ -35,9 +35,6 @@ Result<HttpResponse> JsonApi::post(const std::string& path, const Json& body, st
 Result<HttpResponse> JsonApi::put(const std::string& path, const Json& body, std::stop_token stop) {
     return send("PUT", path, text_of(body), stop);
 }
-Result<HttpResponse> JsonApi::patch(const std::string& path, const Json& body, std::stop_token stop) {
-    return send("PATCH", path, text_of(body), stop);
-}
 Result<HttpResponse> JsonApi::remove(const std::string& path, std::stop_token stop) {
     return send("DELETE", path, std::nullopt, stop);
 }

@@ -32,7 +32,6 @@ public:
     common::Result<HttpResponse> get(const std::string& path, std::stop_token stop);
     common::Result<HttpResponse> post(const std::string& path, const common::Json& body, std::stop_token stop);
     common::Result<HttpResponse> put(const std::string& path, const common::Json& body, std::stop_token stop);
-    common::Result<HttpResponse> patch(const std::string& path, const common::Json& body, std::stop_token stop);
     common::Result<HttpResponse> remove(const std::string& path, std::stop_token stop);
 
     // For JSON that is a text already.

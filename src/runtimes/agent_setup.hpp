@@ -119,8 +119,6 @@ private:
     common::Result<Reservation> take_reservation(const std::string& token);
     SetupCheck reserve(const state::Seat& seat, bool replace_other, std::optional<std::string> served);
 
-    SetupCheck check_cli(state::CodingCli cli, const std::string& agent, bool replace_other);
-    SetupCheck check_antigravity(const std::string& agent);
     common::Result<SetupResult> install_cli(const Reservation& reserved, const common::Secret& token,
                                             const std::optional<std::string>& conversation);
     common::Result<SetupResult> install_antigravity(const std::string& agent, const common::Secret& token);

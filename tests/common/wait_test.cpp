@@ -115,25 +115,20 @@ TEST(Watch, RunsAtOnceAfterWakeUpsAndIntervals) {
     tasks.join();
 }
 
-TEST(Newest, StopsTheRunBeforeOrIsRefused) {
+TEST(Newest, StopsTheRunBefore) {
     Newest newest;
     std::stop_source parent;
-    auto first = std::optional(newest.begin(parent.get_token()));
-    EXPECT_FALSE(newest.begin_if_none());
+    const Newest::Run first = newest.begin(parent.get_token());
     const Newest::Run second = newest.begin(parent.get_token());
-    EXPECT_TRUE(first->token().stop_requested());
+    EXPECT_TRUE(first.token().stop_requested());
     EXPECT_FALSE(second.token().stop_requested());
-    first.reset();
-    EXPECT_FALSE(newest.begin_if_none());  // the newer one lasts
     parent.request_stop();
     EXPECT_TRUE(second.token().stop_requested());
 
     Newest other;
-    { const auto brief = other.begin_if_none(); }
-    const auto next = other.begin_if_none();
-    ASSERT_TRUE(next);
+    const Newest::Run only = other.begin();
     other.stop();
-    EXPECT_TRUE(next->token().stop_requested());
+    EXPECT_TRUE(only.token().stop_requested());
 }
 
 TEST(Cached, ComputesOnceForManyCallers) {

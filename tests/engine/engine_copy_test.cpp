@@ -119,7 +119,7 @@ TEST_F(EngineCopyTest, BringsTheCopyUpToDate) {
          "engine runtime unpack: python.tar: ../python/ is not a plain path", !is_current},
         {"a damaged archive",
          "printf x | dd conv=notrunc status=none of=resources/runtime-archives/node.tar; rm $COPY/build-id.txt",
-         "engine runtime unpack: node.tar: damaged at byte 0", !is_current},
+         "engine runtime unpack: node.tar: damaged: Unrecognized archive format", !is_current},
         {"no build identity", "echo >resources/engine/build-id.txt",
          "engine copy refreshed (1 files written, 14 already there)\nrefreshed", !is_current},
     };

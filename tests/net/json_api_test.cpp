@@ -19,12 +19,12 @@ protected:
 
 TEST_F(JsonApiTest, CarriesJsonBothWaysAndKeepsTheServersWords) {
     cloud.answers({{"POST /api/rooms", Json::Object{{"status", 201}, {"body", Json::Object{{"id", 7}}}}},
-                   {"PATCH /api/rooms", Json::Object{{"status", 409}, {"body", "taken"}}}});
+                   {"PUT /api/rooms", Json::Object{{"status", 409}, {"body", "taken"}}}});
     const auto made = api.post("/api/rooms?all", Json::Object{{"name", "Tea"}}, {});
     ASSERT_TRUE(made) << made.error().text;
     EXPECT_TRUE(made->ok());
     EXPECT_EQ(made->json()["id"], 7);
-    const auto refused = api.patch("/api/rooms", Json::Object{}, {});
+    const auto refused = api.put("/api/rooms", Json::Object{}, {});
     EXPECT_FALSE(refused->ok());
     EXPECT_EQ(refused->status_text() + ": " + refused->body, "409 Conflict: taken");
     EXPECT_TRUE(refused->json().is_null());
@@ -41,7 +41,7 @@ TEST_F(JsonApiTest, CarriesJsonBothWaysAndKeepsTheServersWords) {
     }
     EXPECT_EQ(came,
               "POST /api/rooms?all Bearer s3cret quill/1 application/json {\"name\":\"Tea\"}\n"
-              "PATCH /api/rooms? Bearer s3cret quill/1 application/json {}\n"
+              "PUT /api/rooms? Bearer s3cret quill/1 application/json {}\n"
               "PUT /x? Bearer s3cret quill/1  \n"
               "DELETE /x? Bearer s3cret quill/1  \n"
               "GET /? Bearer s3cret quill/1  \n");

@@ -9,7 +9,7 @@
 
 #include "common/result.hpp"
 
-namespace platform {
+namespace engine {
 
 struct ArchiveEntry {
     std::string path;  // "a/b/c", never with "..", "." or "/" in front
@@ -23,4 +23,4 @@ struct ArchiveEntry {
 // The folders and files in their order; links and devices are left out. `file` is an open archive.
 common::Result<std::vector<ArchiveEntry>> list_tar_archive(int file);
 
-}  // namespace platform
+}  // namespace engine
