@@ -171,15 +171,13 @@ void Models::add_commands(commands::Table& table) {
                   TRY(const Seat seat, resolve_account_target(engine_, name, agent, core_runtime));
                   return model_status_for(seat, std::move(stop));
               });
-    table.add(
-        "agent_model_set", {"agentId", "runtime", "model"},
-        [this](const std::string& agent, const std::string& name, const std::string& model,
-               std::stop_token stop) -> Result<ModelStatus> {
-            TRY(const Seat seat, resolve_account_target(engine_, name, agent));
-            return set_model(seat, model, std::move(stop));
-        },
-        commands::may_last("models"));
-    table.add("worker_model_status", {"workerId"}, this, &Models::worker_model_status, commands::may_last());
+    table.may_last("models").add("agent_model_set", {"agentId", "runtime", "model"},
+                                 [this](const std::string& agent, const std::string& name, const std::string& model,
+                                        std::stop_token stop) -> Result<ModelStatus> {
+                                     TRY(const Seat seat, resolve_account_target(engine_, name, agent));
+                                     return set_model(seat, model, std::move(stop));
+                                 });
+    table.may_last().add("worker_model_status", {"workerId"}, this, &Models::worker_model_status);
     table.add("worker_model_set", {"workerId", "model"}, this, &Models::set_worker_model);
 }
 

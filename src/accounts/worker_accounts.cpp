@@ -86,8 +86,8 @@ Result<std::string> WorkerAccounts::use(const std::string& worker, const std::st
 }
 
 void WorkerAccounts::add_commands(commands::Table& table) {
-    table.add("worker_account_status", {"workerId"}, this, &WorkerAccounts::status, commands::may_last());
-    table.add("worker_account_saved", {"workerId"}, this, &WorkerAccounts::saved, commands::may_last());
+    table.may_last().add("worker_account_status", {"workerId"}, this, &WorkerAccounts::status);
+    table.may_last().add("worker_account_saved", {"workerId"}, this, &WorkerAccounts::saved);
     table.add(
         "worker_account_use", {"workerId", "id", "evenIfLimited"},
         [this](const std::string& worker, const std::string& id, const std::optional<bool>& even_if_limited,

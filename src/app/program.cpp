@@ -229,12 +229,11 @@ void Program::fill_table() {
     table_.add("app_relaunch", {}, this, &Program::relaunch);
     updates_.add_commands(table_);
     using Text = std::optional<std::string>;
-    table_.add(
+    table_.may_last().add(
         "notify_native", {"title", "body", "roomId", "eventId"},
         [this](const std::string& title, const std::string& body, const Text& room, const Text& event) {
             return notifications_.send(title, body, {room, event});
-        },
-        commands::may_last());
+        });
 
     add_product_operations(table_, shell_.version());
     add_clipboard_operations(table_, shell_);

@@ -15,7 +15,7 @@
 //
 // Calls keep their order: a quick command is done before the next call begins. One that may last begins in its turn,
 // too, but then runs beside all others. Whoever takes a std::stop_token may last; a command that does so without one
-// says it: table.add(…, commands::may_last()). Whoever forgets it makes others wait.
+// is added by table.may_last().add(…). Whoever forgets it makes others wait.
 
 #include <functional>
 #include <map>
@@ -35,8 +35,6 @@ struct Turn {
     bool is_apart = false;   // it heeds only the calls of its own queue: typing must not wait for a preference
     std::string queue = {};  // of calls that last and change the same thing, and so must end in their order
 };
-inline Turn may_last(std::string queue = {}) { return {.may_last = true, .queue = std::move(queue)}; }
-inline Turn apart(std::string queue) { return {.is_apart = true, .queue = std::move(queue)}; }
 
 struct Command {
     Turn turn;
@@ -51,36 +49,52 @@ common::Result<shell::ChannelHandle> decode_channel(const shell::Call& call, con
 
 class Table {
 public:
-    template <class Handler>
-    void add(std::string name, std::vector<std::string> keys, Handler handler, Turn turn = {}) {
-        std::function function(std::move(handler));
-        check_keys(name, keys.size(), count_keys(function));
-        turn.may_last |= takes_token(function);
-        insert(std::move(name), {std::move(turn), wrap(std::move(keys), std::move(function))});
+    // `handler` is a function; or a service, as a pointer or a small value of its own, and its method.
+    template <class... Handler>
+    void add(std::string name, std::vector<std::string> keys, Handler... handler) {
+        add_function({}, std::move(name), std::move(keys), as_function(std::move(handler)...));
     }
 
-    // `service` is a pointer, or a small value of its own.
-    template <class Service, class Class, class Returned, class... Parameters>
-    void add(std::string name, std::vector<std::string> keys, Service service, Returned (Class::*method)(Parameters...),
-             Turn turn = {}) {
-        add_method<Returned, Parameters...>(std::move(name), std::move(keys), service, method, std::move(turn));
-    }
-    template <class Service, class Class, class Returned, class... Parameters>
-    void add(std::string name, std::vector<std::string> keys, Service service,
-             Returned (Class::*method)(Parameters...) const, Turn turn = {}) {
-        add_method<Returned, Parameters...>(std::move(name), std::move(keys), service, method, std::move(turn));
-    }
+    struct Others {
+        template <class... Handler>
+        void add(std::string name, std::vector<std::string> keys, Handler... handler) const {
+            table.add_function(turn, std::move(name), std::move(keys), as_function(std::move(handler)...));
+        }
+        Table& table;
+        Turn turn;
+    };
+    Others may_last(std::string queue = {}) { return {*this, {.may_last = true, .queue = std::move(queue)}}; }
+    Others apart(std::string queue) { return {*this, {.is_apart = true, .queue = std::move(queue)}}; }
 
     const Command* find(std::string_view name) const;
     std::vector<std::string> names() const;
 
 private:
+    template <class Function>
+    static auto as_function(Function function) {
+        return std::function(std::move(function));
+    }
+    template <class Service, class Class, class Returned, class... Parameters>
+    static auto as_function(Service service, Returned (Class::*method)(Parameters...)) {
+        return bound<Returned, Parameters...>(service, method);
+    }
+    template <class Service, class Class, class Returned, class... Parameters>
+    static auto as_function(Service service, Returned (Class::*method)(Parameters...) const) {
+        return bound<Returned, Parameters...>(service, method);
+    }
     template <class Returned, class... Parameters>
-    void add_method(std::string name, std::vector<std::string> keys, auto service, auto method, Turn turn) {
-        const auto call = [=](Parameters... values) -> Returned {
+    static std::function<Returned(Parameters...)> bound(auto service, auto method) {
+        return [=](Parameters... values) -> Returned {
             return std::invoke(method, service, std::forward<Parameters>(values)...);
         };
-        add(std::move(name), std::move(keys), std::function<Returned(Parameters...)>(call), std::move(turn));
+    }
+
+    template <class Returned, class... Parameters>
+    void add_function(Turn turn, std::string name, std::vector<std::string> keys,
+                      std::function<Returned(Parameters...)> function) {
+        check_keys(name, keys.size(), count_keys(function));
+        turn.may_last |= takes_token(function);
+        insert(std::move(name), {std::move(turn), wrap(std::move(keys), std::move(function))});
     }
 
     void insert(std::string name, Command command);                                // a name that is taken is a bug

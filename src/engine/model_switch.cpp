@@ -82,7 +82,7 @@ Result<std::string> ModelSwitch::run_switch_model(const std::string& alias, std:
 }
 
 void ModelSwitch::add_commands(commands::Table& table) {
-    table.add("model_switch", {"alias"}, this, &ModelSwitch::run_switch_model, commands::may_last("models"));
+    table.may_last("models").add("model_switch", {"alias"}, this, &ModelSwitch::run_switch_model);
 }
 
 }  // namespace engine

@@ -80,15 +80,11 @@ std::set<std::string> detect_agent_capabilities(Engine& engine) {
 }
 
 void add_page_commands(commands::Table& table, Engine& engine) {
-    table.add(
-        "kestrel_agent_api_token", {}, [&] { return api_token(engine); }, commands::may_last());
-    table.add(
-        "detect_agent_capabilities", {},
-        [&] {
-            const auto capabilities = detect_agent_capabilities(engine);
-            return Json(Json::Array(capabilities.begin(), capabilities.end()));
-        },
-        commands::may_last());
+    table.may_last().add("kestrel_agent_api_token", {}, [&] { return api_token(engine); });
+    table.may_last().add("detect_agent_capabilities", {}, [&] {
+        const auto capabilities = detect_agent_capabilities(engine);
+        return Json(Json::Array(capabilities.begin(), capabilities.end()));
+    });
 }
 
 }  // namespace engine

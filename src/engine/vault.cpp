@@ -113,24 +113,19 @@ Result<> Vault::remove(const std::string& key, std::stop_token stop) {
 }
 
 void Vault::add_commands(commands::Table& table) {
-    table.add(
-        "vault_list", {}, [this](std::stop_token stop) { return names(std::move(stop)); }, commands::may_last("vault"));
-    table.add(
-        "vault_set", {"key", "value"},
-        [this](const std::string& key, const std::string& value, std::stop_token stop) -> Result<std::string> {
-            CHECK(check_name(key));
-            TRY(const std::string words, set(key, common::Secret(value), std::move(stop)));
-            return words.empty() ? "stored '" + key + "'" : words;
-        },
-        commands::may_last("vault"));
-    table.add(
-        "vault_delete", {"key"},
-        [this](const std::string& key, std::stop_token stop) -> Result<std::string> {
-            CHECK(check_name(key));
-            CHECK(remove(key, std::move(stop)));
-            return "deleted '" + key + "'";
-        },
-        commands::may_last("vault"));
+    const auto vault = table.may_last("vault");
+    vault.add("vault_list", {}, [this](std::stop_token stop) { return names(std::move(stop)); });
+    vault.add("vault_set", {"key", "value"},
+              [this](const std::string& key, const std::string& value, std::stop_token stop) -> Result<std::string> {
+                  CHECK(check_name(key));
+                  TRY(const std::string words, set(key, common::Secret(value), std::move(stop)));
+                  return words.empty() ? "stored '" + key + "'" : words;
+              });
+    vault.add("vault_delete", {"key"}, [this](const std::string& key, std::stop_token stop) -> Result<std::string> {
+        CHECK(check_name(key));
+        CHECK(remove(key, std::move(stop)));
+        return "deleted '" + key + "'";
+    });
 }
 
 }  // namespace engine

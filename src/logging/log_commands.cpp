@@ -16,9 +16,8 @@ void add_log_commands(commands::Table& table, UiLog& ui_log, const platform::Hos
     table.add("onb_log", {"event", "detail"},
               [&](const std::string& event, const Text& detail) { ui_log.onb_log(event, detail.value_or("")); });
     table.add("logs_info", {}, [&] { return read_logs_info(log_folder(host.folders)); });
-    table.add(
-        "open_log_folder", {}, [&] { return reveal_log_folder(log_folder(host.folders), host.desktop); },
-        commands::may_last());
+    table.may_last().add("open_log_folder", {},
+                         [&] { return reveal_log_folder(log_folder(host.folders), host.desktop); });
 }
 
 }  // namespace logging

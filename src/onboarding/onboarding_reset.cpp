@@ -227,13 +227,11 @@ Result<std::vector<ResetItemResult>> OnboardingReset::apply(const std::optional<
 
 void OnboardingReset::add_commands(commands::Table& table) {
     const auto with_items = [](const auto& items) { return Json(Json::Object{{"items", common::encode(items)}}); };
-    table.add(
-        "onboarding_reset_plan", {"homeserver"},
-        [=, this](const std::optional<std::string>& homeserver) -> Result<Json> {
-            TRY(const auto items, plan(homeserver));
-            return with_items(items);
-        },
-        commands::may_last());
+    table.may_last().add("onboarding_reset_plan", {"homeserver"},
+                         [=, this](const std::optional<std::string>& homeserver) -> Result<Json> {
+                             TRY(const auto items, plan(homeserver));
+                             return with_items(items);
+                         });
     table.add("onboarding_reset_apply", {"homeserver", "items", "owner"},
               [=, this](const std::optional<std::string>& homeserver, const std::vector<std::string>& items,
                         const std::optional<std::string>& owner, std::stop_token stop) -> Result<Json> {

@@ -394,7 +394,7 @@ void AgentInstances::add_commands(commands::Table& table) {
     table.add("agent_instance_list", {}, this, &AgentInstances::list);
     table.add("agent_instance_set_desired", {"id", "desired"}, this, &AgentInstances::set_desired);
     table.add("agent_instance_remove", {"id"}, this, &AgentInstances::remove);
-    table.add("agent_instance_reveal_log", {"id"}, this, &AgentInstances::reveal_log, commands::may_last());
+    table.may_last().add("agent_instance_reveal_log", {"id"}, this, &AgentInstances::reveal_log);
     table.add("agent_instance_defaults", {}, [this] {
         const std::string home = engine_.host.environment.get_or("HOME", "/");
         return AgentInstanceDefaults{Path(home) / "agents", home,

@@ -411,31 +411,25 @@ Result<SetupResult> AgentSetup::uninstall(CodingCli cli, const std::string& agen
 
 void AgentSetup::add_commands(commands::Table& table) {
     table.add("bunting_local_api", {}, [] { return 3; });
-    table.add(
-        "bunting_local_preflight", {"runtime", "agentId", "replaceOther"},
-        [this](const std::string& runtime, const std::string& agent,
-               std::optional<bool> replace_other) -> Result<SetupCheck> {
-            TRY(const CodingCli cli, parse_agent_runtime(runtime));
-            return preflight(cli, agent, replace_other.value_or(false));
-        },
-        commands::may_last());
-    table.add(
-        "bunting_local_install", {"reservation", "token", "resumeSession"},
-        [this](const std::string& reservation, const std::string& token,
-               const std::optional<std::string>& conversation) {
-            return install(reservation, Secret(token), conversation);
-        },
-        commands::may_last());
+    table.may_last().add("bunting_local_preflight", {"runtime", "agentId", "replaceOther"},
+                         [this](const std::string& runtime, const std::string& agent,
+                                std::optional<bool> replace_other) -> Result<SetupCheck> {
+                             TRY(const CodingCli cli, parse_agent_runtime(runtime));
+                             return preflight(cli, agent, replace_other.value_or(false));
+                         });
+    table.may_last().add("bunting_local_install", {"reservation", "token", "resumeSession"},
+                         [this](const std::string& reservation, const std::string& token,
+                                const std::optional<std::string>& conversation) {
+                             return install(reservation, Secret(token), conversation);
+                         });
     table.add("bunting_local_release", {"reservation"}, this, &AgentSetup::release);
-    table.add("bunting_local_status", {"agentId"}, this, &AgentSetup::status, commands::may_last());
-    table.add("bunting_local_repair", {}, this, &AgentSetup::repair, commands::may_last());
-    table.add(
-        "bunting_local_uninstall", {"runtime", "agentId"},
-        [this](const std::string& runtime, const std::string& agent) -> Result<SetupResult> {
-            TRY(const CodingCli cli, parse_agent_runtime(runtime));
-            return uninstall(cli, agent);
-        },
-        commands::may_last());
+    table.may_last().add("bunting_local_status", {"agentId"}, this, &AgentSetup::status);
+    table.may_last().add("bunting_local_repair", {}, this, &AgentSetup::repair);
+    table.may_last().add("bunting_local_uninstall", {"runtime", "agentId"},
+                         [this](const std::string& runtime, const std::string& agent) -> Result<SetupResult> {
+                             TRY(const CodingCli cli, parse_agent_runtime(runtime));
+                             return uninstall(cli, agent);
+                         });
 }
 
 }  // namespace runtimes

@@ -111,21 +111,16 @@ void CliInstall::end() {
 }
 
 void CliInstall::add_commands(commands::Table& table) {
-    const commands::Turn turn = commands::apart("cli install");
-    table.add(
-        "claude_install_start", {"onOutput", "rows", "cols", "runtime"},
-        [this](shell::ChannelHandle on_output, uint16_t rows, uint16_t cols, const std::optional<std::string>& runtime,
-               std::stop_token stop) {
-            return start(runtime, {rows, cols}, std::move(on_output), stop);
-        },
-        turn);
-    table.add(
-        "claude_install_resize", {"rows", "cols"},
-        [this](uint16_t rows, uint16_t cols) {
-            return resize({rows, cols});
-        },
-        turn);
-    table.add("claude_install_end", {}, this, &CliInstall::end, turn);
+    const auto own = table.apart("cli install");
+    own.add("claude_install_start", {"onOutput", "rows", "cols", "runtime"},
+            [this](shell::ChannelHandle on_output, uint16_t rows, uint16_t cols,
+                   const std::optional<std::string>& runtime, std::stop_token stop) {
+                return start(runtime, {rows, cols}, std::move(on_output), stop);
+            });
+    own.add("claude_install_resize", {"rows", "cols"}, [this](uint16_t rows, uint16_t cols) {
+        return resize({rows, cols});
+    });
+    own.add("claude_install_end", {}, this, &CliInstall::end);
     table.add("installer_exit_families", {}, [] { return exit_families; });
 }
 

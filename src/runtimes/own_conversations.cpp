@@ -364,35 +364,28 @@ Result<bool> OwnConversations::take(CodingCli cli, const std::string& agent, con
 }
 
 void OwnConversations::add_commands(commands::Table& table) {
-    table.add(
-        "bunting_local_sessions", {"runtime", "ask"},
-        [this](const std::string& runtime,
-               const std::optional<ConversationQuery>& query) -> Result<std::vector<Conversation>> {
-            TRY(const CodingCli cli, parse_cli_runtime(runtime));
-            return list(cli, query.value_or(ConversationQuery()));
-        },
-        commands::may_last());
-    table.add(
-        "bunting_local_session_folders", {"runtime"},
-        [this](const std::string& runtime) -> Result<std::vector<ConversationFolder>> {
-            TRY(const CodingCli cli, parse_cli_runtime(runtime));
-            return list_folders(cli);
-        },
-        commands::may_last());
+    table.may_last().add("bunting_local_sessions", {"runtime", "ask"},
+                         [this](const std::string& runtime,
+                                const std::optional<ConversationQuery>& query) -> Result<std::vector<Conversation>> {
+                             TRY(const CodingCli cli, parse_cli_runtime(runtime));
+                             return list(cli, query.value_or(ConversationQuery()));
+                         });
+    table.may_last().add("bunting_local_session_folders", {"runtime"},
+                         [this](const std::string& runtime) -> Result<std::vector<ConversationFolder>> {
+                             TRY(const CodingCli cli, parse_cli_runtime(runtime));
+                             return list_folders(cli);
+                         });
     table.add("bunting_local_take_session", {"runtime", "agentId", "sessionId", "allowCopy"},
               [this](const std::string& runtime, const std::string& agent, const std::string& id,
                      std::optional<bool> allow_copy, std::stop_token stop) -> Result<bool> {
                   TRY(const CodingCli cli, parse_cli_runtime(runtime));
                   return take(cli, agent, id, allow_copy.value_or(false), std::move(stop));
               });
-    table.add(
-        "bunting_local_runtimes", {},
-        [this] {
-            std::vector<std::string> names{"claude", "codex"};
-            if (has_antigravity_adapter(carried_agent_package(engine_.layout))) names.emplace_back("antigravity");
-            return names;
-        },
-        commands::may_last());
+    table.may_last().add("bunting_local_runtimes", {}, [this] {
+        std::vector<std::string> names{"claude", "codex"};
+        if (has_antigravity_adapter(carried_agent_package(engine_.layout))) names.emplace_back("antigravity");
+        return names;
+    });
     table.add("bunting_local_resume_runtimes", {}, [this](std::stop_token stop) {
         std::vector<std::string> names;
         for (const CodingCli cli : {CodingCli::claude, CodingCli::codex})

@@ -186,24 +186,19 @@ void CoreViewer::release_all() {
 }
 
 void CoreViewer::add_commands(commands::Table& table) {
-    table.add(
-        "core_terminal_attach", {"onOutput", "rows", "cols", "preferExternal", "session"},
-        [this](shell::ChannelHandle on_output, uint16_t rows, uint16_t cols, std::optional<bool> prefer_external,
-               const Session& session) {
-            const auto core = prefer_external.value_or(false) ? Core::external : Core::own;
-            return attach_core_terminal(std::move(on_output), {rows, cols}, core, session);
-        },
-        commands::apart(terminal_queue));
-    table.add("core_terminal_write", {"data", "sessionName"}, this, &CoreViewer::write_core_terminal,
-              commands::apart(terminal_queue));
-    table.add(
-        "core_terminal_resize", {"rows", "cols", "sessionName"},
-        [this](uint16_t rows, uint16_t cols, const Session& session) {
-            return resize_core_terminal({rows, cols}, session);
-        },
-        commands::apart(terminal_queue));
-    table.add("core_terminal_detach", {"sessionId", "sessionName"}, this, &CoreViewer::detach_core_terminal,
-              commands::apart(terminal_queue));
+    const auto terminals = table.apart(terminal_queue);
+    terminals.add("core_terminal_attach", {"onOutput", "rows", "cols", "preferExternal", "session"},
+                  [this](shell::ChannelHandle on_output, uint16_t rows, uint16_t cols,
+                         std::optional<bool> prefer_external, const Session& session) {
+                      const auto core = prefer_external.value_or(false) ? Core::external : Core::own;
+                      return attach_core_terminal(std::move(on_output), {rows, cols}, core, session);
+                  });
+    terminals.add("core_terminal_write", {"data", "sessionName"}, this, &CoreViewer::write_core_terminal);
+    terminals.add("core_terminal_resize", {"rows", "cols", "sessionName"},
+                  [this](uint16_t rows, uint16_t cols, const Session& session) {
+                      return resize_core_terminal({rows, cols}, session);
+                  });
+    terminals.add("core_terminal_detach", {"sessionId", "sessionName"}, this, &CoreViewer::detach_core_terminal);
 
     table.add("open_core_terminal_window", {"session"}, [this](const Session& session, std::stop_token stop) {
         return open_core_terminal_window(engine_, session, std::move(stop));

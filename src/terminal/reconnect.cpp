@@ -69,7 +69,7 @@ ExternalCoreStatus Reconnect::external_core_status() {
 
 void Reconnect::add_commands(commands::Table& table) {
     table.add("restart_core", {}, this, &Reconnect::restart_core);
-    table.add("external_core_status", {}, this, &Reconnect::external_core_status, commands::may_last());
+    table.may_last().add("external_core_status", {}, this, &Reconnect::external_core_status);
 }
 
 }  // namespace terminal

@@ -412,25 +412,21 @@ Result<Seat> find_seat(const state::RuntimePreferences& preferences, const std::
 
 void SignInTerminal::add_commands(commands::Table& table) {
     using Text = std::optional<std::string>;
-    const commands::Turn turn = commands::apart("sign-in");
+    const auto own = table.apart("sign-in");
     table.add("core_login_takes_runtime", {}, [] { return true; });
-    table.add(
+    own.add(
         "core_login_start", {"onOutput", "rows", "cols", "buntingAgent", "buntingRuntime", "coreRuntime", "signInAs"},
         [this](shell::ChannelHandle page, uint16_t rows, uint16_t cols, const Text& agent, const Text& agent_runtime,
                const Text& core_runtime, const Text& email, std::stop_token stop) -> Result<> {
             TRY(const Seat seat, find_seat(engine_.preferences, agent, agent_runtime, core_runtime));
             return core_login_start(seat, email && is_plausible_email(*email) ? email : std::nullopt, {rows, cols},
                                     std::move(page), std::move(stop));
-        },
-        turn);
-    table.add("core_login_write", {"data"}, this, &SignInTerminal::core_login_write, turn);
-    table.add(
-        "core_login_resize", {"rows", "cols"},
-        [this](uint16_t rows, uint16_t cols) {
-            return core_login_resize({rows, cols});
-        },
-        turn);
-    table.add("core_login_end", {}, this, &SignInTerminal::core_login_end, turn);
+        });
+    own.add("core_login_write", {"data"}, this, &SignInTerminal::core_login_write);
+    own.add("core_login_resize", {"rows", "cols"}, [this](uint16_t rows, uint16_t cols) {
+        return core_login_resize({rows, cols});
+    });
+    own.add("core_login_end", {}, this, &SignInTerminal::core_login_end);
 }
 
 }  // namespace terminal

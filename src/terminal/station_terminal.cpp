@@ -98,23 +98,19 @@ void StationTerminal::on_page_load(const std::string& window, shell::PageLoad lo
 }
 
 void StationTerminal::add_commands(commands::Table& table) {
-    table.add(
-        "cloud_terminal_attach", {"onOutput", "rows", "cols", "baseUrl", "slug", "token", "hostPublicKey"},
-        [this](shell::ChannelHandle on_output, uint16_t rows, uint16_t cols, const std::string& base_url,
-               const std::string& slug, const std::string& token, const std::string& host_public_key,
-               std::stop_token stop) {
-            const cloud::StationTarget target{base_url, slug, common::Secret(token), host_public_key};
-            return attach(std::move(on_output), {rows, cols}, target, std::move(stop));
-        },
-        commands::apart(terminal_queue));
-    table.add("cloud_terminal_write", {"data"}, this, &StationTerminal::write, commands::apart(typing_queue));
-    table.add(
-        "cloud_terminal_resize", {"rows", "cols"},
-        [this](uint16_t rows, uint16_t cols) {
-            return resize({rows, cols});
-        },
-        commands::apart(terminal_queue));
-    table.add("cloud_terminal_detach", {"sessionId"}, this, &StationTerminal::detach, commands::apart(terminal_queue));
+    const auto viewer = table.apart(terminal_queue);
+    viewer.add("cloud_terminal_attach", {"onOutput", "rows", "cols", "baseUrl", "slug", "token", "hostPublicKey"},
+               [this](shell::ChannelHandle on_output, uint16_t rows, uint16_t cols, const std::string& base_url,
+                      const std::string& slug, const std::string& token, const std::string& host_public_key,
+                      std::stop_token stop) {
+                   const cloud::StationTarget target{base_url, slug, common::Secret(token), host_public_key};
+                   return attach(std::move(on_output), {rows, cols}, target, std::move(stop));
+               });
+    table.apart(typing_queue).add("cloud_terminal_write", {"data"}, this, &StationTerminal::write);
+    viewer.add("cloud_terminal_resize", {"rows", "cols"}, [this](uint16_t rows, uint16_t cols) {
+        return resize({rows, cols});
+    });
+    viewer.add("cloud_terminal_detach", {"sessionId"}, this, &StationTerminal::detach);
 }
 
 }  // namespace terminal

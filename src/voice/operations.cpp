@@ -383,15 +383,13 @@ Json Operations::status_of(const std::string& id) const {
 }
 
 void Operations::add_commands(commands::Table& table) {
-    table.add(
+    table.may_last().add(
         "voice_service_restart", {"kind", "reasonCode", "credentialGeneration"},
         [this](const std::string& kind, const std::string& reason_code, const Text& generation) -> Result<Json> {
             TRY(const std::string id, restart(kind, reason_code, generation));
             return Json(Json::Object{{"id", id}});
-        },
-        commands::may_last());
-    table.add(
-        "voice_service_result", {"id"}, [this](const std::string& id) { return status_of(id); }, commands::may_last());
+        });
+    table.may_last().add("voice_service_result", {"id"}, [this](const std::string& id) { return status_of(id); });
 }
 
 }  // namespace voice

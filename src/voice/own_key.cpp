@@ -106,20 +106,19 @@ bool OwnKey::has_diverged(const state::ByokBinding& binding, std::stop_token sto
 
 void OwnKey::add_commands(commands::Table& table) {
     table.add("managed_gemini_status", {}, this, &OwnKey::status);
-    table.add(
-        "commit_voice_byok", {"keyName", "value"},
-        [this](const std::string& key_name, const std::string& value, std::stop_token stop) -> Result<Json> {
-            const auto workspace = engine_.workspace.resolve_workspace_cached();
-            if (!workspace) return fail("could not resolve the workspace");
-            TRY(const auto activation, commit(*workspace, key_name, value, std::move(stop)));
-            operations_.submit(*workspace, activation);
-            Json::Object outcome(Json::Object::Order::declared);
-            outcome.set("logicalOpId", activation.logical_op_id);
-            outcome.set("generation", *activation.generation);
-            outcome.set("commitRevision", activation.commit_revision);
-            return Json(std::move(outcome));
-        },
-        commands::may_last("voice key"));
+    table.may_last("voice key")
+        .add("commit_voice_byok", {"keyName", "value"},
+             [this](const std::string& key_name, const std::string& value, std::stop_token stop) -> Result<Json> {
+                 const auto workspace = engine_.workspace.resolve_workspace_cached();
+                 if (!workspace) return fail("could not resolve the workspace");
+                 TRY(const auto activation, commit(*workspace, key_name, value, std::move(stop)));
+                 operations_.submit(*workspace, activation);
+                 Json::Object outcome(Json::Object::Order::declared);
+                 outcome.set("logicalOpId", activation.logical_op_id);
+                 outcome.set("generation", *activation.generation);
+                 outcome.set("commitRevision", activation.commit_revision);
+                 return Json(std::move(outcome));
+             });
 }
 
 }  // namespace voice

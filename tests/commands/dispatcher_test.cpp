@@ -168,13 +168,10 @@ TEST_F(DispatcherTest, KeepsTheOrderOfCallsAndWaitsForNoneThatLasts) {
         note("r");
         ended.wait({});
     });
-    const Turn vault = may_last("vault");
-    table.add(
-        "vault_set", {}, [&](std::stop_token stop) { common::Signal().wait(stop); }, vault);
-    table.add(
-        "vault_delete", {}, [&] { note("v"); }, vault);
-    table.add(
-        "core_terminal_write", {}, [&] { typed.notify(); }, apart("terminals"));
+    const auto vault = table.may_last("vault");
+    vault.add("vault_set", {}, [](std::stop_token stop) { common::Signal().wait(stop); });
+    vault.add("vault_delete", {}, [&] { note("v"); });
+    table.apart("terminals").add("core_terminal_write", {}, [&] { typed.notify(); });
 
     std::vector<std::future<common::Result<shell::Answer>>> answers;
     for (const std::string text : {"a", "b"})

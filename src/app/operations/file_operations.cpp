@@ -25,27 +25,19 @@ namespace app {
 void add_file_operations(commands::Table& table, UserFiles& files) {
     using shell::Caller;
     // A page's writes land in the order in which it asked for them.
-    const commands::Turn turn = commands::apart("files of pages");
+    const auto own = table.apart("files of pages");
 
-    table.add(
-        "plugin:fs|write_file", {"path", "contents"},
-        [&files](const std::string& path, const Bytes& contents) { return files.write_file(path, contents.text); },
-        turn);
-    table.add(
-        "plugin:fs|open", {"path", "options"},
-        [&files](const Caller& caller, const std::string& path, const OpenOptions& options) {
-            return files.open(caller.window, path, options);
-        },
-        turn);
-    table.add(
-        "plugin:fs|write", {"rid", "data"},
-        [&files](const Caller& caller, uint64_t file, const Bytes& data) {
-            return files.write(caller.window, file, data.text);
-        },
-        turn);
-    table.add(
-        "plugin:resources|close", {"rid"},
-        [&files](const Caller& caller, uint64_t file) { return files.close(caller.window, file); }, turn);
+    own.add("plugin:fs|write_file", {"path", "contents"},
+            [&files](const std::string& path, const Bytes& contents) { return files.write_file(path, contents.text); });
+    own.add("plugin:fs|open", {"path", "options"},
+            [&files](const Caller& caller, const std::string& path, const OpenOptions& options) {
+                return files.open(caller.window, path, options);
+            });
+    own.add("plugin:fs|write", {"rid", "data"}, [&files](const Caller& caller, uint64_t file, const Bytes& data) {
+        return files.write(caller.window, file, data.text);
+    });
+    own.add("plugin:resources|close", {"rid"},
+            [&files](const Caller& caller, uint64_t file) { return files.close(caller.window, file); });
 }
 
 }  // namespace app

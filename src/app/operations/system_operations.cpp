@@ -15,9 +15,9 @@ void add_product_operations(commands::Table& table, const std::string& shell_ver
 }
 
 void add_clipboard_operations(commands::Table& table, shell::Shell& shell) {
-    const commands::Turn turn = commands::apart("clipboard");
-    table.add("plugin:clipboard-manager|read_text", {}, &shell, &shell::Shell::clipboard_text, turn);
-    table.add("plugin:clipboard-manager|write_text", {"text"}, &shell, &shell::Shell::set_clipboard_text, turn);
+    const auto own = table.apart("clipboard");
+    own.add("plugin:clipboard-manager|read_text", {}, &shell, &shell::Shell::clipboard_text);
+    own.add("plugin:clipboard-manager|write_text", {"text"}, &shell, &shell::Shell::set_clipboard_text);
 }
 
 void add_deep_link_operations(commands::Table& table, CurrentLinks current_links) {
