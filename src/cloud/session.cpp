@@ -139,8 +139,15 @@ Result<> Session::store(const Guard&, const std::string& label, const Secret& to
     const std::string token_key = cloud_credential_key(token_name, base);
     const auto guard = writing_.lock(stop);
     if (!guard) return stopped();
+    const std::string user_key = cloud_credential_key(user_name, base);
+    TRY(const auto known, engine_.vault.get(user_key, stop));
+    if (known == Secret(user_id)) {  // his old token is as good until the new one has its place
+        CHECK(engine_.vault.set(token_key, token, stop));
+        know(user_id);
+        return {};
+    }
     CHECK(engine_.vault.set(token_key, signed_out, stop));
-    auto outcome = engine_.vault.set(cloud_credential_key(user_name, base), Secret(user_id), stop);
+    auto outcome = engine_.vault.set(user_key, Secret(user_id), stop);
     if (outcome) outcome = engine_.vault.set(token_key, token, stop);
     know(outcome ? std::optional(user_id) : std::nullopt);
     if (!outcome) agent_.push_cloud_session(label, {});

@@ -66,7 +66,8 @@ public:
     common::Result<> check_epoch(uint64_t epoch, const std::string& label) const;
     common::Result<Guard> lock_session_for_commit(uint64_t epoch, const std::string& label, std::stop_token stop);
 
-    // Cut short, each leaves nobody signed in, never the token of one account with the name of another.
+    // Cut short, each leaves nobody signed in, or whoever signs in once more; never the token of one account with the
+    // name of another.
     common::Result<> store(const Guard&, const std::string& label, const common::Secret& token,
                            const std::string& user_id, std::stop_token stop);
     // Also what earlier versions have left.

@@ -91,6 +91,12 @@ TEST_F(SessionTest, IsNeverThatOfTwoAccounts) {
     EXPECT_TRUE(store("T2", "u2"));
     EXPECT_EQ(signed_in(), "T2 u2");
 
+    const auto no_new_token = vault / ("broken-" + entry("WYF_CLOUD_TOKEN", base).filename().string());
+    write(no_new_token, "");
+    EXPECT_FALSE(store("T3", "u2"));
+    EXPECT_EQ(signed_in(), "T2 u2") << "who signs in once more stays signed in until he has";
+    std::filesystem::remove(no_new_token);
+
     write(vault / ("broken-" + entry("WYF_CLOUD_USER_ID", base).filename().string()), "");
     EXPECT_FALSE(store("T3", "u3"));
     EXPECT_EQ(signed_in(), nobody);
