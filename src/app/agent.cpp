@@ -35,11 +35,12 @@ Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std
     });
 }
 
-void Agent::start() {
-    engine.tasks.run("engine-launch", [this](std::stop_token stop) {
+void Agent::start(std::function<void()> then) {
+    engine.tasks.run("engine-launch", [this, then = std::move(then)](std::stop_token stop) {
         supervision.launch.launch_packaged_engine(std::move(stop));
         terminals.sign_in.take_left_sign_ins();
         workspace_watch.start();
+        then();
     });
     screen_watch.start();
     supervision.receive_watchdog.start();

@@ -32,7 +32,10 @@ common::Result<> Program::set_up(std::stop_token stop) {
     if (start_.on_ready) start_.on_ready(*this);
     wait_for_page(stop);
     connections_.homeserver.align_engine(stop);
-    agent_.start();
+    agent_.start([this] {  // what a kill has cut off
+        runtimes_.agents.finish_what_was_cut_off();
+        mcp::remove_skill_leftovers(engine_);
+    });
     health_.start();
     connections_.start();
     voice_.start();

@@ -41,9 +41,6 @@ public:
 
     const Path path;
 
-private:
-    static constexpr std::string_view start = ".tmp-install-";
-
     // Of programs that were killed.
     static void remove_leftovers(const Path& skills) {
         std::error_code error;
@@ -58,6 +55,9 @@ private:
         }
         for (const Path& path : leftovers) std::filesystem::remove_all(path, error);
     }
+
+private:
+    static constexpr std::string_view start = ".tmp-install-";
 };
 
 Result<> refuse_linked_skill_dir(const Path& path, const std::string& id, const std::string& word) {
@@ -232,6 +232,10 @@ std::string bundle_version(std::string_view archive) {
     std::string bytes;
     for (int shift = 0; shift < 64; shift += 8) bytes += static_cast<char>(archive.size() >> shift);
     return fmt::format("local-{:016x}", common::siphash(bytes.append(archive))).substr(0, 18);
+}
+
+void remove_skill_leftovers(engine::Engine& engine) {
+    if (const auto skills = resolve_skills_dir(engine)) Aside::remove_leftovers(*skills);
 }
 
 void add_skill_bundle_commands(commands::Table& table, engine::Engine& engine, cloud::Session& session) {

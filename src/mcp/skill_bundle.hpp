@@ -9,6 +9,9 @@ namespace mcp {
 
 void add_skill_bundle_commands(commands::Table& table, engine::Engine& engine, cloud::Session& session);
 
+// What an installation has left that was cut off.
+void remove_skill_leftovers(engine::Engine& engine);
+
 std::string bundle_version(std::string_view archive);  // "local-" and twelve digits
 
 }  // namespace mcp

@@ -99,42 +99,16 @@ Result<> switch_to(const Path& environment, const Path& home, const std::string&
                             platform::system_error_text(error.value())));
 }
 
-// Removes what no agent uses: none that a service names or a process runs from. Where that cannot be told, all stay.
-void prune_environments(engine::Engine& engine, const Path& current) {
-    std::string used;
-    std::error_code error;
-    const Path units = engine.host.folders.home_dir() / ".config/wyf-bunting/windows-units";
-    for (std::filesystem::directory_iterator entry(units, error), end; !error && entry != end; entry.increment(error)) {
-        if (entry->path().extension() != ".service") continue;
-        const auto unit = platform::read_file(entry->path());
-        if (!unit) return;
-        used += *unit;
-    }
-    if (error && error != std::errc::no_such_file_or_directory) return;
-    const auto processes = engine.list_processes();
-    if (processes.empty()) return;
-    for (const platform::ProcessInfo& process : processes) used += process.command + "\n";
-
-    for (const Path& folder : entries_of(current.parent_path())) {
-        Path doomed = folder;
-        if (!folder.native().ends_with(being_removed)) {
-            if (folder == current || used.contains("venvs/" + folder.filename().native() + "/")) continue;
-            doomed += being_removed;
-            std::filesystem::rename(folder, doomed, error);
-            if (error) continue;
-        }
-        std::filesystem::remove_all(doomed, error);
-    }
-    for (const Path& entry : entries_of(agents_home(engine.layout)))  // of a switch that was cut off
-        if (entry.filename().native().starts_with("venv.swap-")) std::filesystem::remove(entry, error);
-}
-
 // Gives what the programs have said when it fails.
 Result<> build(engine::Engine& engine, const AgentPackage& package, const Path& environment, std::stop_token stop) {
     const Path requirements = agents_home(engine.layout) / "requirements.txt";
+    const Path temporary = environment / "tmp";  // goes with it when the program is killed
+    std::error_code error;
+    std::filesystem::create_directories(temporary, error);
     const auto run = [&](const Path& program, std::vector<std::string> arguments) -> Result<> {
-        const AgentRun run =
-            run_agent_command(engine, agent_command(engine, program, std::move(arguments), stop), stop);
+        platform::Command command = agent_command(engine, program, std::move(arguments), stop);
+        command.environment.emplace_back("TMPDIR", temporary);
+        const AgentRun run = run_agent_command(engine, std::move(command), stop);
         return run.success() ? Result<>() : fail(common::join(run.lines, "\n"));
     };
     CHECK(
@@ -142,6 +116,7 @@ Result<> build(engine::Engine& engine, const AgentPackage& package, const Path& 
     CHECK(run(python_of(environment),
               {"-m", "pip", "install", "--no-index", "--no-deps", "--no-input", "--disable-pip-version-check",
                "--no-cache-dir", "--quiet", "--require-hashes", "-r", requirements}));
+    std::filesystem::remove_all(temporary, error);
     (void)platform::write_file_atomic(environment / digest_marker, package.digest);
     note_encryption(engine, check_agent_encryption(engine, environment, *package.wheel, stop));
     if (check_agent_environment(engine, environment, stop) != EnvironmentVerdict::healthy) return fail("");
@@ -237,8 +212,40 @@ Result<> create_agent_environment(engine::Engine& engine, std::stop_token stop) 
                                 said.empty() ? "" : "\n", agent_package_version));
     }
     CHECK(switch_to(environment, home, id));
-    prune_environments(engine, environment);
+    remove_unused_environments(engine);
     return {};
+}
+
+// None that a service names or a process runs from. Where that cannot be told, all stay.
+void remove_unused_environments(engine::Engine& engine) {
+    const Path home = agents_home(engine.layout);
+    std::string used;
+    std::error_code error;
+    const Path current = std::filesystem::read_symlink(home / "venv", error).filename();
+    const Path units = engine.host.folders.home_dir() / ".config/wyf-bunting/windows-units";
+    for (std::filesystem::directory_iterator entry(units, error), end; !error && entry != end; entry.increment(error)) {
+        if (entry->path().extension() != ".service") continue;
+        const auto unit = platform::read_file(entry->path());
+        if (!unit) return;
+        used += *unit;
+    }
+    if (error && error != std::errc::no_such_file_or_directory) return;
+    const auto processes = engine.list_processes();
+    if (processes.empty()) return;
+    for (const platform::ProcessInfo& process : processes) used += process.command + "\n";
+
+    for (const Path& folder : entries_of(home / "venvs")) {
+        Path doomed = folder;
+        if (!folder.native().ends_with(being_removed)) {
+            if (folder.filename() == current || used.contains("venvs/" + folder.filename().native() + "/")) continue;
+            doomed += being_removed;
+            std::filesystem::rename(folder, doomed, error);
+            if (error) continue;
+        }
+        std::filesystem::remove_all(doomed, error);
+    }
+    for (const Path& entry : entries_of(home))  // of a switch that was cut off
+        if (entry.filename().native().starts_with("venv.swap-")) std::filesystem::remove(entry, error);
 }
 
 std::optional<std::string> read_sealed_sign_in_note(const engine::Layout& layout) {

@@ -39,6 +39,9 @@ bool can_continue_conversation(engine::Engine& engine, state::CodingCli cli, std
 common::Result<> ensure_agent_environment(engine::Engine& engine, std::stop_token stop);
 common::Result<> create_agent_environment(engine::Engine& engine, std::stop_token stop);
 
+// Those that no agent runs from, and what is left of one whose building was cut off.
+void remove_unused_environments(engine::Engine& engine);
+
 // Why an agent cannot be signed in from a phone, if it cannot: a sentence for the user.
 std::optional<std::string> read_sealed_sign_in_note(const engine::Layout& layout);
 

@@ -101,6 +101,10 @@ public:
     common::Result<SetupResult> repair();
     common::Result<SetupResult> uninstall(state::CodingCli cli, const std::string& agent);
 
+    // Once at each start, when the engine's files are there: sets up the agents that were gone just when the program
+    // was killed, and removes what is left of environments.
+    void finish_what_was_cut_off();
+
     // When the program quits: a set-up that has changed an agent comes to its end, all else ends at once.
     void let_finish(std::stop_token limit);
 
@@ -119,9 +123,7 @@ private:
     common::Result<Reservation> take_reservation(const std::string& token);
     SetupCheck reserve(const state::Seat& seat, bool replace_other, std::optional<std::string> served);
 
-    common::Result<SetupResult> install_cli(const Reservation& reserved, const common::Secret& token,
-                                            const std::optional<std::string>& conversation);
-    common::Result<SetupResult> install_antigravity(const std::string& agent, const common::Secret& token);
+    void wait_for_others(const std::string& agent);
 
     engine::Engine& engine_;
     const HasGeminiKey has_gemini_key_;
