@@ -31,12 +31,33 @@ std::string hex_id(std::string_view text) { return common::sha256_hex(text).subs
 
 common::Failure not_one_of_them() { return fail("That is not one of the saved accounts."); }
 
-Result<std::map<std::string, std::string>> read_index(const Path& folder) {
-    const Path path = folder / "index.json";
-    const auto index = platform::read_document(path);
-    if (!index) return fail("the list of saved accounts at " + path.native() + " could not be read");
+constexpr const char* index_file = "index.json";
+
+// What stands beside a damaged index.
+std::map<std::string, std::string> labels_of_records(const Path& folder) {
+    constexpr std::string_view ending = ".account.json";
     std::map<std::string, std::string> labels;
-    for (const auto& [id, label] : index->as_object()->members())
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        std::string id = entry->path().filename();
+        if (!id.ends_with(ending)) continue;
+        id.resize(id.size() - ending.size());
+        const std::string email = platform::read_json(entry->path())["emailAddress"].text_or("");
+        if (validate_account_id(id) && !email.empty()) labels[id] = email;
+    }
+    return labels;
+}
+
+Result<std::map<std::string, std::string>> read_index(const Path& folder) {
+    const Path path = folder / index_file;
+    const auto text = platform::read_file_if_present(path);
+    if (!text) return fail("the list of saved accounts at " + path.native() + " could not be read");
+    const auto index = common::parse_json(text->value_or("{}"));
+    const Json::Object* members = index ? index->as_object() : nullptr;
+    if (!members) return labels_of_records(folder);
+    std::map<std::string, std::string> labels;
+    for (const auto& [id, label] : members->members())
         if (validate_account_id(id) && label.as_text()) labels[id] = *label.as_text();
     return labels;
 }
@@ -207,7 +228,12 @@ Result<> AccountStore::write_account_index(const Lock&, const Seat& seat, const 
     if (label) index[id] = *label;
     Json::Object members;
     for (const auto& [key, value] : index) members.append(key, value);
-    return save_account_file(account_slot_dir(seat) / "index.json", common::write_json(members));
+    const Path path = account_slot_dir(seat) / index_file;
+    if (!platform::read_document(path)) {
+        TRY(const std::string damaged, platform::read_file(path));
+        CHECK(save_account_file(path.native() + ".damaged", damaged));
+    }
+    return save_account_file(path, common::write_json(members));
 }
 
 std::optional<std::string> AccountStore::account_index_email(const Seat& seat, const std::string& id) const {

@@ -65,7 +65,8 @@ public:
     common::Result<std::filesystem::path> account_config_home(const state::Seat& seat) const;  // the CLI's settings
     static std::string saved_claude_account_prefix(const state::Seat& seat);  // an id behind it names a sign-in
 
-    // Ids and labels. A damaged index is a failure, for whoever went on would lose what it holds.
+    // Ids and labels. In a damaged index's place stands what the accounts' own files tell; the next write puts it
+    // aside.
     common::Result<std::map<std::string, std::string>> read_account_index(const state::Seat& seat) const;
     common::Result<> write_account_index(const Lock& lock, const state::Seat& seat, const std::string& id,
                                          const std::optional<std::string>& label);  // none: removes it

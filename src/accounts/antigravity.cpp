@@ -102,7 +102,8 @@ bool Antigravity::Record::remove(std::string_view email) {
 }
 
 Result<Antigravity::Record> Antigravity::read() const {
-    TRY(const Json document, platform::read_document(record_path(host_)));
+    TRY(const auto text, platform::read_file_if_present(record_path(host_)));
+    const Json document = common::parse_json(text.value_or("")).value_or({});  // damaged, it tells nothing
     Record record{{}, document["signed_out_at"].as_number(), {}};
     const auto add = [&](const Json& email) {
         if (email.as_text() && mask_email(*email.as_text()) &&

@@ -67,10 +67,18 @@ TEST_F(AccountStoreTest, ARemovedAccountIsGoneWithItsSignIn) {
     EXPECT_FALSE(store.remove_saved_account(lock, core, "../" + ann, sign_ins, {}));
 }
 
-TEST_F(AccountStoreTest, ADamagedIndexIsNeverWrittenOver) {
-    write(store.account_slot_dir(core) / "index.json", "{\"cut");
-    EXPECT_FALSE(store.write_account_index(lock, core, ann, "ann@a.org"));
-    EXPECT_EQ(read(store.account_slot_dir(core) / "index.json"), "{\"cut");
+TEST_F(AccountStoreTest, GoesOnAfterADamagedIndexAndKeepsItAside) {
+    const auto slot = store.account_slot_dir(core), index = slot / "index.json";
+    write(index, "{\"cut");
+    write(slot / (ann + ".account.json"), R"({"emailAddress":"ann@a.org"})");
+    EXPECT_EQ(text_of(store.read_saved_accounts(core, {})), "ann@a.org ");
+    save(core, "bob@a.org", bob);
+    EXPECT_EQ(text_of(store.read_saved_accounts(core, {})), "ann@a.org bob@a.org ");
+    EXPECT_EQ(read(slot / "index.json.damaged"), "{\"cut");
+
+    std::filesystem::remove(index);
+    std::filesystem::create_directory(index);
+    EXPECT_FALSE(store.write_account_index(lock, core, ann, "ann@a.org")) << "nobody knows what it holds";
 }
 
 TEST_F(AccountStoreTest, ACheckCountsForAWhileAndForOneSignIn) {

@@ -72,13 +72,15 @@ TEST_F(AntigravityTest, ChangesBetweenAccountsThatItHasSeen) {
     EXPECT_EQ(antigravity.use_account(ann, {}).error().text, "that is not an account Antigravity lists");
 }
 
-TEST_F(AntigravityTest, ADamagedRecordEndsTheChange) {
+TEST_F(AntigravityTest, ADamagedRecordLocksNobodyOut) {
     sign_in("ann@a.org", "ann's");
     const auto path = host.folders.app_data_dir() / "accounts/agy-signin.json";
     write(path, R"({"emails":["ann@a.org")");
-    EXPECT_FALSE(antigravity.sign_out({}));
+    EXPECT_EQ(list(), "ann@a.org* ");
+    std::filesystem::remove(path);
+    std::filesystem::create_directory(path);
+    EXPECT_FALSE(antigravity.sign_out({})) << "nobody knows what it holds";
     EXPECT_TRUE(sign_ins.kept.contains("gemini"));
-    EXPECT_EQ(read(path), R"({"emails":["ann@a.org")");
 }
 
 }  // namespace
