@@ -20,6 +20,7 @@ using namespace std::chrono_literals;
 using common::fail, common::print_error;
 
 constexpr const char* login_label = "core_send_login";
+constexpr std::string_view login_menu = "Select login method";
 constexpr std::string_view marker = "❯";  // before the chosen line of a menu
 
 std::string quoted(const std::string& text) { return "\"" + text + "\""; }
@@ -125,6 +126,10 @@ common::Result<> CoreInput::core_send_login(std::stop_token stop) {
         return fail(message);
     }
 
+    if (read_screen(*socket, target).contains(login_menu)) {
+        answer_login_menu(*socket, target, stop);
+        return {};
+    }
     if (is_asked(*socket, target)) {
         const std::string message = "The agent is asking something in its terminal. Answer that first.";
         log_login(message);
@@ -152,7 +157,7 @@ std::string CoreInput::read_screen(const std::string& socket, const std::string&
 void CoreInput::answer_login_menu(const std::string& socket, const std::string& target, std::stop_token stop) {
     for (int tries = 0; tries < 20 && engine_.host.clock.sleep(150ms, stop); ++tries) {
         const std::string screen = read_screen(socket, target);
-        if (!screen.contains("Select login method")) continue;
+        if (!screen.contains(login_menu)) continue;
 
         std::vector<std::string> marked;
         for (const std::string_view line : common::lines(screen))

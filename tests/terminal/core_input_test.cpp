@@ -53,6 +53,18 @@ TEST_F(CoreInputTest, SignsClaudeCodeInThroughItsMenu) {
     EXPECT_EQ(status.st_mode & 0777, 0600u);
 }
 
+TEST_F(CoreInputTest, AnswersTheMenuThatStandsThereAlready) {
+    write_program(folder / "bin/claude",
+                  "printf 'Select login method:\n❯ 1. Claude account with subscription\n'; read line;"
+                  "echo \"confirmed$line\" >typed; read line");
+    start_own("kestrel-core", {"claude", "--name", "kestrel-core"});
+    wait_for_core();
+    const auto screen = [&] { return tmux(own_socket, {"capture-pane", "-p", "-t", "=kestrel-core:"}); };
+    ASSERT_TRUE(becomes_true([&] { return screen().contains("subscription"); }));
+    EXPECT_EQ(call("core_send_login"), "null");
+    EXPECT_TRUE(becomes_true([&] { return read(folder / "typed") == "confirmed\n"; }));
+}
+
 TEST_F(CoreInputTest, AnswersNoOtherQuestion) {
     start_own("kestrel-core", {"sleep", "1000"});
     for (const std::string menu :
