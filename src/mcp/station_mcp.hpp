@@ -2,6 +2,8 @@
 // Gives the core the tools of the cloud as long as its owner is signed in there. Any thread may call, also under the
 // lock of the cloud session.
 
+#include <filesystem>
+
 #include "cloud/owner_gate.hpp"
 #include "commands/table.hpp"
 #include "mcp/core_stamp.hpp"
@@ -29,11 +31,13 @@ public:
 
     void add_commands(commands::Table& table);
 
-    common::Result<bool> run_station_mcp_sync(std::stop_token stop);  // whether anything was new
-    void remove_station_mcp_entry(std::stop_token stop);              // nobody is signed in any more
+    // Whether anything was new. Whoever calls holds the session's lock, or a token may come after its sign-out.
+    common::Result<bool> run_station_mcp_sync(std::stop_token stop);
+    void remove_station_mcp_entry(std::stop_token stop);  // nobody is signed in any more
 
 private:
     common::Result<bool> sync_station_mcp_files(const engine::CloudSessionInfo& session, std::stop_token stop);
+    std::filesystem::path places() const;  // a document: the settings folders that have got the entry
     StationMcpStatus station_mcp_status(std::stop_token stop);
 
     engine::Engine& engine_;
