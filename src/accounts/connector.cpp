@@ -58,7 +58,25 @@ Result<Connector::Outcome> Connector::run(const std::string& agent, std::vector<
         if (limit.passed()) return too_late();
         return fail("the sign-in was stopped", ErrorKind::stopped);
     }
-    return Outcome{exit->success(), engine::printed_object(common::to_utf8(text), engine::Printed::last)};
+    Json reply = engine::printed_object(common::to_utf8(text), engine::Printed::last);
+    const common::TimeLimit patience(engine_.host.clock, 4s, limit.token());
+    while (!reply.as_object() || reply.as_object()->empty()) {  // a program that it has left may say the rest
+        const std::string_view piece = (*terminal)->read_rest(buffer, patience.token());
+        if (piece.empty()) break;
+        if (text.size() <= longest_output) text += piece;
+        reply = engine::printed_object(common::to_utf8(text), engine::Printed::last);
+    }
+    keep_open(*std::move(terminal), text.size());
+    return Outcome{exit->success(), std::move(reply)};
+}
+
+// The program that waits for the code would end with its terminal.
+void Connector::keep_open(std::shared_ptr<platform::PseudoTerminal> terminal, size_t length) {
+    engine_.tasks.run("sign-in-terminal", [terminal = std::move(terminal), length](std::stop_token stop) mutable {
+        std::string buffer(4096, '\0');
+        for (size_t size = 1; size > 0 && length <= longest_output; length += size)
+            size = terminal->read_rest(buffer, stop).size();
+    });
 }
 
 Result<std::string> Connector::start(const std::string& agent, std::stop_token stop) {

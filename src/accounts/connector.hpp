@@ -3,6 +3,7 @@
 // code, and takes that code. Between the two the sign-in waits in that program. Failures are sentences for the user.
 // Any thread may call; a call lasts two minutes at most.
 
+#include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -15,6 +16,10 @@
 
 namespace engine {
 struct Engine;
+}
+
+namespace platform {
+class PseudoTerminal;
 }
 
 namespace accounts {
@@ -47,6 +52,7 @@ private:
     enum class In { terminal, pipes };
     common::Result<Outcome> run(const std::string& agent, std::vector<std::string> arguments, In where,
                                 const common::Secret& code, std::stop_token stop);
+    void keep_open(std::shared_ptr<platform::PseudoTerminal> terminal, size_t length);
 
     engine::Engine& engine_;
 };

@@ -78,11 +78,15 @@ Result<std::string> WorkerAccounts::use(const std::string& worker, const std::st
     CHECK(validate_account_id(id));
     CHECK(accounts_.check_core_uses_another(id));
     if (!common::is_hex32(worker)) return fail("not a worker id");
+    const bool has_own = worker_folder(core, worker) != core;
     TRY(const Path folder, make_own_folder(engine_, core, worker, stop));
-    TRY(const bool is_checked, accounts_.use_saved_core_account(folder, id, even_if_limited, stop));
+    const auto is_checked = accounts_.use_saved_core_account(folder, id, even_if_limited, stop);
+    std::error_code ignored;
+    if (!is_checked && !has_own) std::filesystem::remove(folder, ignored);  // empty, it would take the core's from him
+    CHECK(is_checked);
     CHECK(engine::pool_manage_retry_worker(engine_, worker, std::move(stop)));
-    return is_checked ? "Switched. This worker restarted to use it."
-                      : "Switched, but the sign-in could not be checked yet.";
+    return *is_checked ? "Switched. This worker restarted to use it."
+                       : "Switched, but the sign-in could not be checked yet.";
 }
 
 void WorkerAccounts::add_commands(commands::Table& table) {

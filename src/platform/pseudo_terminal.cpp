@@ -95,6 +95,19 @@ std::string_view PseudoTerminal::read(std::span<char> buffer, std::stop_token st
     }
 }
 
+std::string_view PseudoTerminal::read_rest(std::span<char> buffer, std::stop_token stop) {
+    wake_.clear();
+    const std::stop_callback on_stop(stop, [this] { wake_.notify(); });
+    while (true) {
+        pollfd waits[] = {wake_.wait(), {master_.get(), POLLIN, 0}};
+        if (::poll(waits, std::size(waits), -1) < 0) continue;
+        if (waits[0].revents) return {};
+        const ssize_t count = ::read(master_.get(), buffer.data(), buffer.size());
+        if (count > 0) return {buffer.data(), static_cast<size_t>(count)};
+        if (count == 0 || errno != EAGAIN) return {};
+    }
+}
+
 bool PseudoTerminal::write(std::string_view text, std::stop_token stop) {
     if (has_long_line(text)) change_settings(master_, stop_editing_lines);
     return write_input(*process_, master_, text, std::move(stop));

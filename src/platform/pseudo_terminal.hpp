@@ -39,6 +39,8 @@ public:
     // Waits for output and takes what there is, as far as the buffer holds it. Nothing when the child has ended, though
     // a daemon that it left may write on, or when the stop request came first.
     std::string_view read(std::span<char> buffer, std::stop_token stop);
+    // The same after that, until nobody has the terminal open any more.
+    std::string_view read_rest(std::span<char> buffer, std::stop_token stop);
 
     // False when the child does not take all of it before the stop request or its end. The system would cut a long line
     // off while it edits lines, so from such a one on the child gets every byte as it comes.

@@ -56,13 +56,22 @@ esac)sh");
 }
 
 TEST_F(AgentPrograms, SignInWithACode) {
-    write_program(programs / "wyf-bunting-claude-local", R"sh(case "$*" in
+    const std::string code_program = R"sh(case "$*" in
 "account --start --agent @a:b") [ -t 1 ] && echo starting && echo '{"link":"https://claude.example/x"}' ;;
 "account --code --agent @a:b") read -r code; [ "$code" = abc ] && echo '{"signed_in":true,"restart":"later"}' ;;
 "account --cancel --agent @a:b") : >"$HOME/cancelled" ;;
-esac)sh");
+esac)sh";
+    write_program(programs / "wyf-bunting-claude-local", code_program);
     Connector connector(engine);
     EXPECT_EQ(*connector.start(agent, {}), "https://claude.example/x");
+
+    write_program(programs / "wyf-bunting-claude-local", R"sh(case "$*" in
+*--start*) trap "" HUP; (sleep 0.3; echo '{"link":"https://claude.example/later"}'; sleep 0.1; [ -t 1 ] && echo waits >"$HOME/left") & ;;
+esac)sh");
+    EXPECT_EQ(*connector.start(agent, {}), "https://claude.example/later")
+        << "what the program leaves may say the rest";
+    EXPECT_TRUE(becomes_true([&] { return read(folder / "home/left") == "waits\n"; }));
+    write_program(programs / "wyf-bunting-claude-local", code_program);
     EXPECT_EQ(connector.submit_sign_in_code(agent, Secret("a\nb"), {}).error().text,
               "Paste the code the sign-in page showed, on one line.");
     EXPECT_EQ(connector.submit_sign_in_code(agent, Secret("abd"), {}).error().text,
@@ -99,6 +108,8 @@ TEST_F(AgentPrograms, AWorkerGetsAnAccountOfItsOwn) {
     EXPECT_EQ(use(), "The engine named a folder that is not this worker's own, so nothing was changed.");
     EXPECT_FALSE(workers.status(worker)->own);
     name_folder(engine::worker_dir_path(core, worker));
+    EXPECT_EQ(workers.use(worker, std::string(16, '0'), false, {}).error().kind, common::ErrorKind::other);
+    EXPECT_FALSE(workers.status(worker)->own) << "an empty folder would take the core's account from it";
     EXPECT_EQ(use(), "Switched, but the sign-in could not be checked yet.");  // there is no Claude Code to ask
     EXPECT_EQ(workers.status(worker)->account, "ann@a.org");
     EXPECT_TRUE(workers.status(worker)->own);
