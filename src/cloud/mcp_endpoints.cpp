@@ -11,15 +11,18 @@ using common::fail, common::Json, common::Result;
 
 namespace {
 
-// The agent's token goes there.
-bool is_allowed_endpoint_url(const std::string& text) {
+// The agent's token goes there. A server elsewhere must not lead the agent to this computer's own services.
+bool is_allowed_endpoint_url(const std::string& text, bool is_server_here) {
     const auto url = common::parse_url(text);
-    return url && url->host && !url->host->empty() &&
-           (url->scheme == "https" || (url->scheme == "http" && url->is_loopback()));
+    if (!url || !url->host || url->host->empty()) return false;
+    return url->is_loopback() ? is_server_here : url->scheme == "https";
 }
 
-bool are_allowed(const McpEndpoints& endpoints) {
-    return is_allowed_endpoint_url(endpoints.mint_url) && is_allowed_endpoint_url(endpoints.mcp_url);
+bool are_allowed(const McpEndpoints& endpoints, const std::string& relay) {
+    const auto server = common::parse_url(relay);
+    const bool is_server_here = server && server->is_loopback();
+    return is_allowed_endpoint_url(endpoints.mint_url, is_server_here) &&
+           is_allowed_endpoint_url(endpoints.mcp_url, is_server_here);
 }
 
 Result<McpEndpoints> discover_agent_mcp_urls(platform::Host& host, const state::LaneToken& lane, std::stop_token stop) {
@@ -50,11 +53,12 @@ Result<McpEndpoints> resolve_mcp_endpoints(engine::Engine& engine, const std::op
 
     const state::McpAddresses known = state::read_mcp_addresses(engine.host.folders);
     const McpEndpoints kept{known.mint_url, known.mcp_url};
-    if (known.relay == lane->url && are_allowed(kept)) return kept;
+    if (known.relay == lane->url && are_allowed(kept, lane->url)) return kept;
 
     TRY(const McpEndpoints found, discover_agent_mcp_urls(engine.host, *lane, std::move(stop)));
     if (found.mint_url.empty() || found.mcp_url.empty()) return fail("discovery: missing or empty mint_url/mcp_url");
-    if (!are_allowed(found)) return fail("discovery: mint_url/mcp_url must be https (or http to loopback)");
+    if (!are_allowed(found, lane->url))
+        return fail("discovery: mint_url/mcp_url must be https (or on this computer, as the server)");
     return found;
 }
 

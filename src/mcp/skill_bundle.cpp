@@ -78,10 +78,12 @@ Result<std::string> download(platform::Host& host, const std::string& link, bool
     const common::TimeLimit limit(host.clock, 30s, stop);
     net::HttpClient client(host.environment);
     auto url = common::parse_url(link);
+    const bool begins_here = url && url->is_loopback();
     for (int redirects = 0; redirects <= 10; ++redirects) {
         if (!url) return failed(url.error().text);
         const bool is_safe = url->scheme == "https" || (url->scheme == "http" && (has_digest || url->is_loopback()));
         if (!is_safe) return failed(url->origin() + " is no https address, and there is no digest to check against");
+        if (url->is_loopback() && !begins_here) return failed("the server has sent the request back to this computer");
         auto answer = client.send({.url = url->text(), .max_body = largest_bundle}, limit.token());
         if (!answer) return failed(limit.passed() ? "it took longer than 30s" : answer.error().text);
         const std::string* next = net::find_header(answer->headers, "Location");

@@ -29,10 +29,14 @@ Result<> check(const HttpRequest& request) {
 // A request under way. Its callbacks return what the library takes for an end when there is a failure.
 struct Exchange {
     const HttpRequest& request;
+    CURL* transfer;
     HttpResponse response = {};
     bool is_answer = false;  // all headers are there
     bool has_head = false;   // and `receive` knows them
     Result<> outcome = {};
+    // Whether the first address of the request is this computer's, by its name and by what was reached: a proxy may be
+    // here, too.
+    std::optional<bool> is_named_here = {}, is_here = {};
 
     bool continues(Result<> result) {
         outcome = std::move(result);
@@ -40,8 +44,22 @@ struct Exchange {
     }
 };
 
-int prepare_to_send(void* target, char*, char*, int, int) {
+// Whoever answers from elsewhere must not lead to this computer's own services.
+Result<> check_redirect(Exchange& exchange, std::string_view reached) {
+    const char* address = "";
+    curl_easy_getinfo(exchange.transfer, CURLINFO_EFFECTIVE_URL, &address);
+    const auto url = common::parse_url(address ? address : "");
+    const bool is_named_here = url && url->is_loopback();
+    const bool is_here = reached.starts_with("127.") || reached == "::1";
+    if (!exchange.is_named_here) exchange.is_named_here = is_named_here;
+    if (!exchange.is_here) exchange.is_here = is_here;
+    if (is_named_here <= *exchange.is_named_here && is_here <= *exchange.is_here) return {};
+    return common::fail("a server elsewhere has sent the request back to this computer");
+}
+
+int prepare_to_send(void* target, char* reached, char*, int, int) {
     Exchange& exchange = *static_cast<Exchange*>(target);
+    if (!exchange.continues(check_redirect(exchange, reached))) return CURL_PREREQFUNC_ABORT;
     const bool may_send = !exchange.request.may_send || exchange.continues(exchange.request.may_send());
     return may_send ? CURL_PREREQFUNC_OK : CURL_PREREQFUNC_ABORT;
 }
@@ -143,7 +161,7 @@ Result<HttpResponse> HttpClient::send(const HttpRequest& request, std::stop_toke
     for (const auto& [name, value] : request.headers) add_line(value.empty() ? name + ";" : name + ": " + value);
     curl_easy_setopt(transfer, CURLOPT_HTTPHEADER, headers.get());
 
-    Exchange exchange{request};
+    Exchange exchange{request, transfer};
     const bool wants_body = request.method == "POST" || request.method == "PUT" || request.method == "PATCH";
     const bool has_body = wants_body || !request.body.empty() || request.upload;
     if (request.upload) {

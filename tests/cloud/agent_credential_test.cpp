@@ -38,6 +38,14 @@ TEST_F(AgentCredential, IsWhatTheCloudSaysOfIt) {
     EXPECT_EQ(server.requests().back()["headers"]["authorization"], Json("Bearer t"));
     mint(403, "AGENT_CREDENTIAL_REVOKED");
     EXPECT_EQ(status(), "AGENT_CREDENTIAL_REVOKED @a:two.example -");
+    // A server elsewhere, which a proxy reaches, must not lead to this computer.
+    host.environment.set("http_proxy", server.address());
+    ASSERT_TRUE(engine.lanes.connect(*engine.lanes.lock({}), {"two.example"}, common::Secret("http://two.example|t"),
+                                     "@a:two.example"));
+    EXPECT_TRUE(status().contains("mint_url/mcp_url must be https"));
+    host.environment.remove("http_proxy");
+    ASSERT_TRUE(engine.lanes.connect(*engine.lanes.lock({}), {"two.example"}, common::Secret(server.address() + "|t"),
+                                     "@a:two.example"));
     mint(500, "AGENT_CREDENTIAL_REVOKED");
     EXPECT_EQ(status(), "error @a:two.example mint returned HTTP 500");
 }

@@ -142,7 +142,8 @@ def keep_skill(content_type, body):
 def mcp_answer(came):
     """Of the tools of the chat server or the cloud; None for other requests."""
     request, token = came["request"], came["headers"].get("authorization")
-    address = f"http://127.0.0.1:{server.server_port}"
+    # Whoever is reached from elsewhere may name no address of this computer.
+    address = f"https://{came['headers']['host']}" if options.https else f"http://127.0.0.1:{server.server_port}"
     if request == "GET /v1/mcp/discovery" and token == f"Bearer {setting('lane-token', 'L')}":
         return {"body": {"mint_url": address + "/v1/mcp/mint", "mcp_url": address + "/v1/mcp"}}
     if request == "POST /v1/mcp/mint" and token == f"Bearer {setting('lane-token', 'L')}":

@@ -82,6 +82,13 @@ TEST_F(HttpClientTest, FollowsRedirectsWithoutGivingAwayTheToken) {
               "GET /end |none|none|none");
 }
 
+TEST_F(HttpClientTest, FollowsNoServerElsewhereToThisComputer) {
+    host_.environment.set("http_proxy", here_);
+    const auto response = send({.url = "http://elsewhere.example/there", .redirects = Redirects::follow});
+    ASSERT_FALSE(response) << response->body;
+    EXPECT_EQ(response.error().text, "a server elsewhere has sent the request back to this computer");
+}
+
 TEST_F(HttpClientTest, TellsFailuresApart) {
     Cloud cloud;
     cloud.answers({{"GET /trickle", Json::Object{{"body", std::string(100, 'x')}, {"pause", 0.1}}}});
