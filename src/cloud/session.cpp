@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "common/print.hpp"
+#include "common/text.hpp"
+#include "common/url.hpp"
 #include "engine/engine.hpp"
 
 namespace cloud {
@@ -22,6 +24,17 @@ Session::Session(engine::Engine& engine, engine::AgentControl& agent)
 
 void Session::start_with(const std::optional<std::string>& homeserver) {
     if (homeserver) base_.choose(homeserver_cloud_env(engine_.addresses, *homeserver));
+}
+
+bool Session::is_cloud(const std::string& base, const std::string& address) const {
+    const auto origin = [](const std::string& text) {
+        const auto url = common::parse_url(common::trim(text));
+        return url ? url->origin() : "";
+    };
+    std::vector<std::string> bases = base_.former_bases(base);
+    bases.push_back(base);
+    const std::string asked = origin(address);
+    return !asked.empty() && std::ranges::any_of(bases, [&](const auto& one) { return origin(one) == asked; });
 }
 
 // None when somebody has signed out there.

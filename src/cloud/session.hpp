@@ -39,6 +39,8 @@ public:
 
     // Where the cloud is now, without a slash at the end.
     std::string effective_cloud_base_url() const { return base_.effective_cloud_base_url(); }
+    // Whether an address is that cloud's, under its name of today or a former one.
+    bool is_cloud(const std::string& base, const std::string& address) const;
     // At the program's start, before anybody reads.
     void start_with(const std::optional<std::string>& homeserver);
 

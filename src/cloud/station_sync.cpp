@@ -34,6 +34,9 @@ common::Result<std::string> StationSync::sync(const StationTarget& target, std::
     if (!identity) return common::fail(nobody + " (" + identity.error().text + ")", identity.error().kind);
     if (common::trim(identity->token.reveal()).empty()) return common::fail(nobody);
 
+    if (!session_.is_cloud(identity->api_base, target.base_url))
+        return common::fail("this station belongs to another cloud than the one that you are signed in to");
+
     const std::string script = common::replace_all(std::string(register_tools_py), "'", R"('\'')");
     TRY(const std::string printed,
         station_.ask(target,

@@ -21,7 +21,7 @@ protected:
     }
 
     const std::filesystem::path calls = folder / "calls";
-    const StationTarget target{"https://example.org", "s1", common::Secret("T1"), "ssh-ed25519 A"};
+    const StationTarget target{base, "s1", common::Secret("T1"), "ssh-ed25519 A"};
     StationConnection station{engine};
     StationSync sync{engine, session, station};
 };
