@@ -21,6 +21,7 @@ namespace {
 using common::fail, common::Result;
 using Path = std::filesystem::path;
 
+constexpr int most_entries = 10000;  // the disk counts files and folders, too
 constexpr uint64_t largest_file = 5 * 1024 * 1024, largest_skill = 45 * 1024 * 1024;
 
 struct Free {
@@ -121,6 +122,7 @@ Result<> unpack_bundle(std::string_view bundle, const Path& folder, std::stop_to
 
     std::vector<std::pair<Path, std::string>> links;  // made last, so that nothing is written through one
     uint64_t left = largest_bundle;
+    int entries = 0;
     archive_entry* entry = nullptr;
     while (true) {
         const int outcome = archive_read_next_header(reader.get(), &entry);
@@ -136,6 +138,10 @@ Result<> unpack_bundle(std::string_view bundle, const Path& folder, std::stop_to
         const Path path = folder / *relative;
         const auto type = archive_entry_filetype(entry);
         std::error_code error;
+        // Also the folders that its path brings along.
+        for (Path made = *relative; !made.empty() && !std::filesystem::exists(folder / made, error);
+             made = made.parent_path())
+            if (++entries > most_entries) return not_unpacked(name, "the bundle has too many files");
         std::filesystem::create_directories(type == AE_IFDIR ? path : path.parent_path(), error);
         if (error) return not_unpacked(name, error);
         if (type == AE_IFDIR) continue;

@@ -6,7 +6,16 @@
 namespace mcp {
 namespace {
 
-using SkillArchiveTest = HostTest;
+class SkillArchiveTest : public HostTest {
+protected:
+    void make_bundle(const std::string& adds) {
+        write(folder / "make.py",
+              "import os, tarfile\nwith tarfile.open('bundle.tar', 'w') as bundle:\n    " + adds + "\n");
+        const auto made =
+            host.children.run({.program = "python3", .arguments = {"make.py"}, .folder = folder.path()}, {});
+        ASSERT_TRUE(made && made->exit.success());
+    }
+};
 
 TEST_F(SkillArchiveTest, IsTheSameWhoeverPacksTheSameFiles) {
     EXPECT_EQ(bundle_version("abc"), "local-4aa3e4b34416");
@@ -30,18 +39,20 @@ TEST_F(SkillArchiveTest, IsTheSameWhoeverPacksTheSameFiles) {
 
 TEST_F(SkillArchiveTest, WritesNothingWhereItsLinksLead) {
     write(folder / "home/notes", "mine");
-    write(folder / "make.py", R"(import sys, tarfile
-with tarfile.open("bundle.tar", "w") as bundle:
-    for name, target in ("a", sys.argv[1]), ("a/notes", "elsewhere"):
+    make_bundle(R"(for name, target in ("a", "home"), ("a/notes", "elsewhere"):
         link = tarfile.TarInfo(name)
-        link.type, link.linkname = tarfile.SYMTYPE, target
-        bundle.addfile(link)
-)");
-    const auto made = host.children.run(
-        {.program = "python3", .arguments = {"make.py", folder / "home"}, .folder = folder.path()}, {});
-    ASSERT_TRUE(made && made->exit.success());
+        link.type, link.linkname = tarfile.SYMTYPE, os.path.abspath(target)
+        bundle.addfile(link))");
     EXPECT_FALSE(unpack_bundle(read(folder / "bundle.tar"), folder / "skill", {}));
     EXPECT_EQ(read(folder / "home/notes"), "mine");
+}
+
+TEST_F(SkillArchiveTest, TakesNoMoreFilesThanASkillHas) {
+    make_bundle(R"(for number in range(12):
+        bundle.addfile(tarfile.TarInfo(str(number) + "/d" * 900)))");
+    const auto unpacked = unpack_bundle(read(folder / "bundle.tar"), folder / "skill", {});
+    ASSERT_FALSE(unpacked);
+    EXPECT_TRUE(unpacked.error().text.ends_with("the bundle has too many files")) << unpacked.error().text;
 }
 
 }  // namespace
