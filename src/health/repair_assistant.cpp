@@ -210,6 +210,7 @@ Result<std::string> RepairAssistant::ask(const Request& request, const shell::Ch
         if (!process.child->wait(std::move(done))) return;
         std::scoped_lock lock(process.mutex);
         process.has_ended = true;
+        if (!process.piece.empty()) process.lines.push_back(std::exchange(process.piece, {}));
         process.changed.notify_all();
     });
     for (;;) {

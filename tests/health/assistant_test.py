@@ -17,9 +17,11 @@ redact = Redaction("wyfc_")
 for text in (
     f"WYF_REMOTE_TOKEN='https://a.example|{HIDDEN}'", f"export GEMINI_API_KEY={HIDDEN}", f'{{"accessToken": "{HIDDEN} x"}}',
     f"Authorization: Bearer {HIDDEN}", f"wyfc_{HIDDEN}", f"sk-{HIDDEN}", f"https://a.example/x?k={HIDDEN}", f"{HIDDEN}@a.example",
-    f"eyJa.{HIDDEN}.c", f"-----BEGIN PRIVATE KEY-----\n{HIDDEN}\n", f"to\x1b[1mken={HIDDEN}",
+    f"API key: {HIDDEN}", f"Secret key: {HIDDEN}", f"secret access key = {HIDDEN}", f"got Bearer {HIDDEN}", f'{{"key":"{HIDDEN}"}}',
+    f"https://a.example/x|{HIDDEN}", f"https://ann:{HIDDEN}!@a.example/x", f"signingKey={HIDDEN}", f"eyJa.{HIDDEN}.c", f"-----BEGIN PRIVATE KEY-----\n{HIDDEN}\n", f"to\x1b[1mken={HIDDEN}",
 ):  # fmt: skip
     assert HIDDEN not in redact(text), redact(text)
+assert redact("the monkey: eats; press any key, then go on") == "the monkey: eats; press any key, then go on"
 assert redact(f"{pathlib.Path.home()}/a: the core is running") == "~/a: the core is running"
 
 with tempfile.TemporaryDirectory() as folder:

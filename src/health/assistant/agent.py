@@ -484,10 +484,18 @@ def write(document):
         print(json.dumps(document, ensure_ascii=False), flush=True)
 
 
+def read_line():
+    """Nothing at the end of the input."""
+    try:
+        return input("> ")
+    except EOFError:
+        return ""
+
+
 def talk(conversation):
     """In a terminal, for whoever looks into a computer without a screen."""
     switches = {"/repairs": "may_repair", "/installation-repairs": "may_repair_installation"}
-    while message := input("> "):
+    while message := read_line():
         name, _, value = message.partition(" ")
         if name in switches:
             setattr(conversation.tools, switches[name], value == "on")

@@ -11,7 +11,7 @@ PRIVATE_FOLDERS = {".git", "history", "messages", "tasks", "results", "sessions"
 PRIVATE_ENDINGS = (".db", ".sqlite", ".sqlite3", ".pem", ".key", ".p12")
 PRIVATE_NAMES = ("credential", "secret", "token", "cookie")
 
-SECRET_WORDS = r"(?:token|secret|password|passwd|api[_-]?key|cookie|credential)"
+SECRET_WORDS = r"(?:token|secret(?: access)? key|secret|password|passwd|api[ _-]?key|cookie|credential)"
 # In a log, JSON may stand within JSON, its quotes behind backslashes.
 VALUE = r"""(?:"(?:[^"\\\n]|\\.)*"?|'[^'\n]*'?|\\+"[^"\n]*"?|[^\s,&]+)"""
 RULES = [
@@ -22,6 +22,10 @@ RULES = [
     (r"(?i)(cookie[\\\"']*\s*:\s*)[^\n]+", r"\1[REDACTED]"),
     # The word may stand anywhere in the key: WYF_REMOTE_TOKEN, "accessToken".
     (rf"(?i)({SECRET_WORDS}[\w.-]{{0,64}}[\\\"']*\s*[:=]\s*){VALUE}", r"\1[REDACTED]"),
+    (rf"((?:\b|[._-]|[a-z](?=K))(?i:key)[\\\"']*\s*[:=]\s*){VALUE}", r"\1[REDACTED]"),
+    (r"(?i)\b(bearer\s+)[^\s\"',;]+", r"\1[REDACTED]"),
+    (r"(://)[^\s/?#\"'<>]*@", r"\1[REDACTED]@"),
+    (r"(://[^\s\"'|]*\|)[^\s\"']+", r"\1[REDACTED]"),
     (r"\b(?:sk-|AIza|gh[pousr]_|github_pat_|xox[abp]-)[\w-]{6,}", "[REDACTED]"),
     (r"\beyJ[\w-]+\.[\w-]+\.[\w-]+", "[REDACTED JWT]"),
     # Also takes an address without a query, or it would look for one from each "://" on.
