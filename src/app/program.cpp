@@ -97,7 +97,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
                       voice_.vision.stop();
                       quit(0, supervision::EngineStop::AtQuit::keep_engine);
                   },
-              .open_dashboard = [this](const std::string& route) { return windows_.open_dashboard(route); },
+              .open_dashboard = [this](const std::string& route) { return open_dashboard(route); },
               .open_repair = [this] { return windows_.open_repair(); },
               .open_agents =
                   [this] {
@@ -288,6 +288,15 @@ int Program::run() {
             },
         .on_menu = [this](const std::string& id) { menus_.click(id); },
     });
+}
+
+common::Result<> Program::open_dashboard(const std::string& route) {
+    const auto owner = engine_.port_owner(addresses_.dashboard_port);
+    if (!owner || engine::Engine::is_ours(owner)) return windows_.open_dashboard(route);
+    const std::string reason = "Another user of this computer has port " + std::to_string(addresses_.dashboard_port) +
+                               ", where your agent's pages would be.";
+    (void)notifications_.send("The dashboard can't open", reason);
+    return common::fail(reason);
 }
 
 void Program::tell_of_download(const shell::Download& download) {

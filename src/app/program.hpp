@@ -84,6 +84,7 @@ private:
     void connect_tools();
     std::vector<HotkeyAction> hotkey_actions();
     void prewarm_glance(const std::string& reason);
+    common::Result<> open_dashboard(const std::string& route);  // unless another user's page stands there
 
     void on_window_event(const std::string& label, shell::WindowEvent event);
     void quit(int code, supervision::EngineStop::AtQuit engine);

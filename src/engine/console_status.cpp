@@ -56,14 +56,17 @@ std::optional<bool> accepts_connections(const std::string& host, const std::stri
            ::getsockopt(socket.get(), SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0;
 }
 
-std::optional<bool> is_service_up(std::string_view url, uint16_t usual_port) {
+std::optional<bool> is_service_up(const Engine& engine, std::string_view url) {
     for (const std::string_view scheme : {"ws://", "wss://"})
         if (url.starts_with(scheme)) url.remove_prefix(scheme.size());
     url = url.substr(0, url.find('/'));
     const size_t colon = url.rfind(':');
     const std::string host(url.substr(0, colon));
-    const auto port = colon == std::string_view::npos ? usual_port : common::parse_unsigned(url.substr(colon + 1));
+    const auto port =
+        colon == std::string_view::npos ? engine.addresses.voice_port : common::parse_unsigned(url.substr(colon + 1));
     if (host.empty() || !port || port > UINT16_MAX) return std::nullopt;
+    const bool is_here = host == "127.0.0.1" || host == "localhost";
+    if (is_here && !engine.is_own_port(static_cast<uint16_t>(*port))) return false;
     return accepts_connections(host, std::to_string(*port));
 }
 
@@ -163,7 +166,7 @@ ConsoleStatus ConsoleStatusBuilder::build_console_status(std::stop_token stop) {
     const Json services = status.ported ? settings : Json();
     status.voice_ws = text_or(services["voice_ws"], "ws://127.0.0.1:" + std::to_string(engine_.addresses.voice_port));
     status.vision_control = vision_control_url(engine_);
-    status.voice_service_up = is_service_up(status.voice_ws, engine_.addresses.voice_port);
+    status.voice_service_up = is_service_up(engine_, status.voice_ws);
     const bool has_cloud_key = is_there(engine_.workspace.workspace_to_read() / "state/auth/cloud-auth.json");
     status.voice_creds = has_cloud_key ? "managed" : "none";
     if (const auto settings = is_bundled ? engine_.workspace.engine_claude_config_dir() : std::nullopt)

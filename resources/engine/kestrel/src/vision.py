@@ -141,8 +141,9 @@ class Vision(JsonHandler):
 
     def answer(self, documents):
         port = self.server.server_port
-        # A page's own server may have a name that leads here.
-        if "Origin" in self.headers or self.headers["Host"] not in (f"127.0.0.1:{port}", f"localhost:{port}"):
+        # A page's own server may have a name that leads here. A mere picture has no origin.
+        is_pages = "Origin" in self.headers or "Sec-Fetch-Site" in self.headers
+        if is_pages or self.headers["Host"] not in (f"127.0.0.1:{port}", f"localhost:{port}"):
             self.send(403, {"error": "web pages may not ask this"})
         elif not self.is_own_users():
             self.send(403, {"error": f"another user of this computer has port {port}"})
