@@ -35,12 +35,12 @@ Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std
     });
 }
 
-void Agent::start(std::function<void()> then) {
+void Agent::start(std::function<void(std::stop_token)> then) {
     engine.tasks.run("engine-launch", [this, then = std::move(then)](std::stop_token stop) {
-        supervision.launch.launch_packaged_engine(std::move(stop));
+        supervision.launch.launch_packaged_engine(stop);
         terminals.sign_in.take_left_sign_ins();
         workspace_watch.start();
-        then();
+        then(std::move(stop));
     });
     screen_watch.start();
     supervision.receive_watchdog.start();

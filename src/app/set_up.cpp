@@ -32,7 +32,8 @@ common::Result<> Program::set_up(std::stop_token stop) {
     if (start_.on_ready) start_.on_ready(*this);
     wait_for_page(stop);
     connections_.homeserver.align_engine(stop);
-    agent_.start([this] {  // what a kill has cut off
+    agent_.start([this](std::stop_token stop) {  // what a kill has cut off
+        onboarding_.cleanup.finish_what_was_cut_off(std::move(stop));
         runtimes_.agents.finish_what_was_cut_off();
         mcp::remove_skill_leftovers(engine_);
     });

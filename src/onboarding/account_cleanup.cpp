@@ -7,13 +7,16 @@
 #include "engine/worker_pool.hpp"
 #include "onboarding/lane_reset.hpp"
 #include "onboarding/local_data.hpp"
+#include "platform/documents.hpp"
 
 namespace onboarding {
 
 using cloud::StepOutcome, cloud::StepResult;
-using common::Result;
+using common::Json, common::Result;
 
 namespace {
+
+constexpr const char* delete_data = "deleteLocalData";
 
 StepResult failed(const common::Error& error) { return {StepOutcome::failed, error.text}; }
 
@@ -28,6 +31,9 @@ Result<CleanupReport> AccountCleanup::clean_up(bool delete_local_data, std::stop
     const auto ended = [] { return common::fail("the program is ending", common::ErrorKind::stopped); };
     const auto turn = turn_.lock(stop);
     if (!turn) return ended();
+    if (const auto noted = platform::write_document(unfinished(), Json::Object{{delete_data, delete_local_data}}, {});
+        !noted)
+        common::print_error("account-deletion: a kill would cut the clean-up off for good: " + noted.error().text);
 
     const auto homeserver = engine_.lanes.homeserver();
     const auto workspace = engine_.workspace.resolve_workspace_cached();
@@ -101,8 +107,30 @@ Result<CleanupReport> AccountCleanup::clean_up(bool delete_local_data, std::stop
         const StepResult again = activation.place_deletion_hold(hold);
         keeper = {keeper.id, std::string(outcome_text(again.outcome)), again.detail};
     }
+    std::error_code ignored;
+    std::filesystem::remove(unfinished(), ignored);
     report.local_data_deleted = delete_local_data && report.steps.back().outcome != outcome_text(StepOutcome::failed);
     return report;
+}
+
+std::filesystem::path AccountCleanup::unfinished() const {
+    return engine_.host.folders.app_data_dir() / "clean-up-unfinished.json";
+}
+
+void AccountCleanup::finish_what_was_cut_off(std::stop_token stop) {
+    const Json wish = platform::read_json(unfinished());
+    if (wish.is_null()) return;
+    const auto signed_in = cloud_.session.read_cloud_identity(stop);
+    if (!signed_in && signed_in.error().kind != common::ErrorKind::not_found)
+        return common::print_error("account-deletion: the clean-up waits for the next start: " +
+                                   signed_in.error().text);
+    if (signed_in && cloud::ActivationHold(engine_.host).account() != signed_in->user_id) {
+        std::error_code ignored;
+        std::filesystem::remove(unfinished(), ignored);
+        return common::print_error("account-deletion: the clean-up stays unfinished: somebody else has signed in");
+    }
+    common::print_error("account-deletion: doing the clean-up again that was cut off");
+    (void)clean_up(wish[delete_data] == Json(true), std::move(stop));
 }
 
 StepResult AccountCleanup::remove_lane(const std::string& homeserver, const std::optional<std::string>& mxid,

@@ -3,8 +3,8 @@
 // in any more, the agent is stopped and stays off until somebody else signs in, and its credentials are gone; the local
 // data goes when he asks for that. A step that fails keeps no other from running, and the answer tells of each.
 //
-// It takes up to a minute, and one runs at a time. When the program quits, it ends after the step under way, and it can
-// be repeated. Any thread may call.
+// It takes up to a minute, and one runs at a time. When the program quits, it ends after the step under way; the next
+// start does it again, to its end. Any thread may call.
 
 #include <optional>
 #include <stop_token>
@@ -48,7 +48,11 @@ public:
 
     void add_commands(commands::Table& table);
 
+    // Once at each start, when the engine's files are there.
+    void finish_what_was_cut_off(std::stop_token stop);
+
 private:
+    std::filesystem::path unfinished() const;  // a document, there as long as one isn't done
     common::Result<CleanupReport> clean_up(bool delete_local_data, std::stop_token stop);
     cloud::StepResult remove_lane(const std::string& homeserver, const std::optional<std::string>& mxid,
                                   const std::string& done, std::stop_token stop);
