@@ -7,6 +7,7 @@ packages=(
     libgtk-3-dev libwebkit2gtk-4.1-dev libdbusmenu-glib-dev bubblewrap xdg-dbus-proxy
     libxcb1-dev libxcb-randr0-dev libxcb-render0-dev libxcb-screensaver0-dev libxcb-shape0-dev libxkbcommon-dev libpng-dev
     libgstreamer1.0-dev gstreamer1.0-plugins-ugly # films the screen
+    gstreamer1.0-plugins-bad # a page records voice messages and plays films
     libfmt-dev nlohmann-json3-dev libcurl4-openssl-dev libidn2-dev libre2-dev libsodium-dev libbrotli-dev libarchive-dev
     libtomlplusplus-dev libgtest-dev ca-certificates
     nodejs npm python3 python3-venv python3-gi tmux openssh-client imagemagick # also for the agent
