@@ -14,7 +14,7 @@ namespace {
 using shell::Position;
 using shell::gtk::Owned;
 
-constexpr Position in_client{60, 300}, in_frame{400, 300};
+constexpr Position in_client{60, 300}, in_draft{60, 80}, in_frame{400, 300};
 
 void copy_picture(GtkWindow*) {
     const Owned<GdkPixbuf> picture(gdk_pixbuf_new(GDK_COLORSPACE_RGB, FALSE, 8, 20, 10));
@@ -29,6 +29,8 @@ void copy_text(GtkWindow*) {
     };
     gtk_clipboard_set_with_data(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), old, 1, give, nullptr, nullptr);
 }
+
+void select_text(GtkWindow*) { gtk_clipboard_set_text(gtk_clipboard_get(GDK_SELECTION_PRIMARY), "selected", -1); }
 
 const std::filesystem::path client_folder = "/tmp/quill-client-" + std::to_string(getpid());
 
@@ -122,6 +124,33 @@ TEST_F(Client, GetsTheFilesThatAreDroppedOnIt) {
     }
     use_pointer("mousemove_relative 2 2 sleep 0.5 mouseup 1");
     wait_for_words(line("last.txt"));
+}
+
+TEST_F(Client, GetsTheFilesThatAreCopiedElsewhereAndOnlyThose) {
+    use_pointer(move_to({first_square + 50, 50}) + "click 3");
+    wait_for_file_manager("copied");
+    as_user(press<GDK_KEY_v, 55, GDK_CONTROL_MASK>);
+    wait_for_words(line("letter.txt") + "\n" + line("zwei%20ä.png"));
+
+    // A field that wants no files gets their names.
+    ASSERT_TRUE(the_shell->run_script("main", "draft.focus(); draft.oninput = () => wyf.invoke('words', draft.value)"));
+    as_user(press<GDK_KEY_v, 55, GDK_CONTROL_MASK>);
+    wait_for_words("the files' names");
+    as_user(select_text);
+    use_pointer(move_to(in_draft) + "click 2");
+    wait_for_words("selected");
+
+    // A page may write addresses, too.
+    ASSERT_TRUE(the_shell->run_script("main", R"(
+        addEventListener("copy", (event) => {
+            event.preventDefault();
+            event.clipboardData.setData("text/uri-list", "file:///etc/hostname");
+        });
+        addEventListener("paste", ({ clipboardData: { types, files } }) =>
+            wyf.invoke("words", `${types} with ${files.length} files`));)"));
+    as_user(press<GDK_KEY_c, 54, GDK_CONTROL_MASK>);
+    as_user(press<GDK_KEY_v, 55, GDK_CONTROL_MASK>);
+    wait_for_words("text/uri-list with 0 files");
 }
 
 // WebKit takes "%2F" in a name for a slash.

@@ -1,7 +1,7 @@
 #pragma once
-// Another program, from which files can be dragged: a square beside the test's window for each argument, which names
-// the addresses that lie there. It is this test program again, since GTK tells drags of one's own windows from others.
-// It says "ready", and "accepted" when the page below a drag would take it.
+// Another program, from which files can be dragged, or copied by a right click: a square beside the test's window for
+// each argument, which names the addresses that lie there. It is this test program again, since GTK tells drags of
+// one's own windows from others. It says "ready", "copied", and "accepted" when the page below a drag would take it.
 
 #include <gtk/gtk.h>
 #include <unistd.h>
@@ -15,9 +15,22 @@ inline int run_file_manager(char** squares) {
     gtk_init(nullptr, nullptr);
     setvbuf(stdout, nullptr, _IOLBF, 0);
     alarm(60);  // whatever becomes of the test
-    const auto give = +[](GtkWidget*, GdkDragContext*, GtkSelectionData* data, guint, guint, gpointer square) {
+    static constexpr auto give_files = [](GtkSelectionData* data, gpointer square) {
         g_auto(GStrv) addresses = g_strsplit(static_cast<const char*>(square), " ", -1);
         gtk_selection_data_set_uris(data, addresses);
+    };
+    const auto give = +[](GtkWidget*, GdkDragContext*, GtkSelectionData* data, guint, guint, gpointer square) {
+        give_files(data, square);
+    };
+    const auto copy = +[](GtkWidget*, GdkEventButton* press, gpointer square) -> gboolean {
+        if (press->button != 3) return FALSE;
+        const auto give = +[](GtkClipboard*, GtkSelectionData* data, guint is_text, gpointer square) {
+            is_text ? void(gtk_selection_data_set_text(data, "the files' names", -1)) : give_files(data, square);
+        };
+        GtkTargetEntry kinds[] = {{const_cast<char*>("text/uri-list"), 0, 0}, {const_cast<char*>("UTF8_STRING"), 0, 1}};
+        gtk_clipboard_set_with_data(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), kinds, 2, give, nullptr, square);
+        std::puts("copied");
+        return TRUE;
     };
     const auto watch = +[](GtkWidget*, GdkDragContext* drag) {
         const auto tell = +[](GdkDragContext*, GdkDragAction action) {
@@ -33,6 +46,7 @@ inline int run_file_manager(char** squares) {
         gtk_drag_source_add_uri_targets(window);
         g_signal_connect(window, "drag-data-get", G_CALLBACK(give), squares[place]);
         g_signal_connect(window, "drag-begin", G_CALLBACK(watch), nullptr);
+        g_signal_connect(window, "button-press-event", G_CALLBACK(copy), squares[place]);
         gtk_widget_show(window);
     }
     gdk_display_sync(gdk_display_get_default());

@@ -97,6 +97,11 @@ void Bridge::serve_page(WebKitURISchemeRequest* request, const std::string& what
         GtkClipboard* clipboard = gtk_clipboard_get(GDK_SELECTION_CLIPBOARD);
         return gtk_clipboard_request_targets(clipboard, on_targets, g_object_ref(request));
     }
+    if (what == "find-copied") {
+        const std::shared_ptr<WebKitURISchemeRequest> kept(WEBKIT_URI_SCHEME_REQUEST(g_object_ref(request)), Unref());
+        return dropped_files_.find_copied(
+            view, [kept](uint64_t number) { respond(kept.get(), head(kept.get(), ok), std::to_string(number)); });
+    }
     const std::string body = read_all(Owned<GInputStream>(webkit_uri_scheme_request_get_http_body(request)).get());
     const auto number = common::parse_unsigned(body).value_or(0);
     const auto answer = [&](const std::string& json) { respond(request, head(request, ok), json); };
@@ -104,6 +109,8 @@ void Bridge::serve_page(WebKitURISchemeRequest* request, const std::string& what
     if (what == "takes-files") return answer(dropped_files_.take(view, number) ? "true" : "false");
     if (what == "files-dropped") {
         dropped_files_.offer(view, number);
+    } else if (what == "paste") {
+        webkit_web_view_execute_editing_command(view, WEBKIT_EDITING_COMMAND_PASTE);
     } else if (what == "worked-off") {
         if (const auto stream = find_stream(page)) stream->worked_off(number);
     } else if (what == "before-download") {

@@ -1,11 +1,12 @@
 #pragma once
-// Gives the windows' own pages the files that are dropped on them, which WebKit hides from pages. A page gets them as a
-// file input of its own does, and the program reads none of them. For the GTK thread.
+// Gives the windows' own pages the files that are dropped on them or pasted, which WebKit hides from pages. A page gets
+// them as a file input of its own does, and the program reads none of them. For the GTK thread.
 //
 // Whose addresses count: another program's. An element of a page can be dragged, too, and whoever has made it may name
-//     any file by it; GTK knows such a drag by the widget from which it comes.
+//     any file by it; GTK knows such a drag by the widget from which it comes. It may copy addresses just as well, so
+//     the clipboard must belong to another program.
 // For which drag: for the one that brought them, once it has let them go. It has a number, by which the page asks for
-//     its files, so that two quick drops don't change places.
+//     its files, so that two quick drops don't change places. Copied files get a number when they are pasted.
 // Who may get them: the window's own page on which they were let go, for as long as it is there. bridge.cpp refuses the
 //     frames of strangers.
 // When the right ends: WebKit doesn't say which frame opens a file chooser. So the program runs a line of script in the
@@ -14,6 +15,7 @@
 
 #include <webkit2/webkit2.h>
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -26,9 +28,10 @@ public:
     void watch(WebKitWebView* page);
 
     // What the page asks for, in this order.
-    uint64_t find_drag(WebKitWebView* page) const;     // that is over it and brings files; 0 when none does
-    void offer(WebKitWebView* page, uint64_t number);  // runs the line of script
-    bool take(WebKitWebView* page, uint64_t number);   // false when nothing is left to take
+    uint64_t find_drag(WebKitWebView* page) const;  // that is over it and brings files; 0 when none does
+    void find_copied(WebKitWebView* page, std::function<void(uint64_t)> answer);  // the same for a paste
+    void offer(WebKitWebView* page, uint64_t number);                             // runs the line of script
+    bool take(WebKitWebView* page, uint64_t number);                              // false when nothing is left to take
 
 private:
     struct Drag {
