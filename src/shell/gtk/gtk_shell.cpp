@@ -285,8 +285,10 @@ Owned<WebKitWebView> GtkShell::new_page() const {
         g_object_ref_sink(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context_.get(), "user-content-manager",
                                        scripts.get(), "website-policies", policies.get(), nullptr))));
     WebKitSettings* settings = webkit_web_view_get_settings(page.get());
-    enable_feature(settings, "NavigationAPI");  // bridge.js needs it
-    if (!platform::has_graphics_card())         // the processor draws a page sooner than it plays a card
+    // bridge.js needs the first, and chat clients ask for the others.
+    for (const char* feature : {"NavigationAPI", "StorageAPI", "StorageAPIEstimate", "RequestIdleCallback"})
+        enable_feature(settings, feature);
+    if (!platform::has_graphics_card())  // the processor draws a page sooner than it plays a card
         webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     return page;
 }
