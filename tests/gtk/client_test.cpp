@@ -7,6 +7,7 @@
 #include "file_manager.hpp"
 #include "gtk_shell_fixture.hpp"
 #include "platform/files.hpp"
+#include "platform/processes.hpp"
 #include "shell/gtk/objects.hpp"
 
 namespace {
@@ -31,6 +32,15 @@ void copy_text(GtkWindow*) {
 }
 
 void select_text(GtkWindow*) { gtk_clipboard_set_text(gtk_clipboard_get(GDK_SELECTION_PRIMARY), "selected", -1); }
+
+// WebKit has one for each page that it keeps.
+long count_page_threads() {
+    long count = 0;
+    for (const int process : platform::process_tree(getpid(), platform::list_processes()))
+        for (const auto& thread : std::filesystem::directory_iterator(fmt::format("/proc/{}/task", process)))
+            count += platform::read_file(thread.path() / "comm").value_or("").contains("CryptoQueue");
+    return count;
+}
 
 const std::filesystem::path client_folder = "/tmp/quill-client-" + std::to_string(getpid());
 
@@ -182,6 +192,20 @@ TEST_F(Client, KeepsADraftWhenAFileIsSaved) {
     // Would the page load anew, then it would have said so before it says this.
     ASSERT_TRUE(the_shell->run_script("main", "setTimeout(() => wyf.invoke('words', draft.value), 500)"));
     wait_for_words("unsent");
+}
+
+TEST_F(Client, LeavesNothingOfEarlierPages) {
+    for (int round = 0; round < 20; ++round) {
+        ASSERT_TRUE(the_shell->run_script("main", "document.querySelectorAll('p')"));
+        ASSERT_TRUE(the_shell->act("main", WindowAction::reload));
+        while (calls.pop().name != "webview_log") {
+        }
+    }
+    // They go some time later.
+    for (const auto start = the_clock.now(); count_page_threads() > 5;) {
+        ASSERT_LT(the_clock.now() - start, 20s);
+        std::this_thread::sleep_for(100ms);
+    }
 }
 
 TEST_F(Client, StaysWhereAStrangersFrameWouldLeadItAway) {

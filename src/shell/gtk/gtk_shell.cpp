@@ -288,7 +288,8 @@ Owned<WebKitWebView> GtkShell::new_page() const {
     // bridge.js needs the first, and chat clients ask for the others.
     for (const char* feature : {"NavigationAPI", "StorageAPI", "StorageAPIEstimate", "RequestIdleCallback"})
         enable_feature(settings, feature);
-    if (!platform::has_graphics_card())  // the processor draws a page sooner than it plays a card
+    webkit_settings_set_enable_page_cache(settings, FALSE);  // nobody goes back, and a kept page holds much
+    if (!platform::has_graphics_card())                      // the processor draws a page sooner than it plays a card
         webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     return page;
 }
