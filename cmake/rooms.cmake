@@ -38,7 +38,7 @@ set(frequent_headers <algorithm> <chrono> <condition_variable> <filesystem> <fun
 add_compile_options(-pthread)  # as the libraries of the desktop want it
 # The compiler never writes the same precompiled header twice. So that ccache finds the objects of another clone all the
 # same, it compares this text in the header's place, and the compiler names the files from which the header was made.
-add_compile_options(-fpch-preprocess -fpch-deps)
+add_compile_options(-fpch-preprocess $<$<CXX_COMPILER_ID:GNU>:-fpch-deps>)
 foreach(target precompiled tests_common)
     file(CONFIGURE OUTPUT CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum CONTENT "${frequent_headers}\n")
 endforeach()

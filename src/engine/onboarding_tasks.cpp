@@ -30,7 +30,7 @@ common::Result<> check_consent_time(std::string_view time) {
     if (!std::ranges::all_of(time, [](char c) { return c >= ' ' && c <= '~'; }))
         return common::fail("consent_at must be single-line printable ASCII");
     // It becomes part of a task, in which the core obeys every word.
-    if (!RE2::FullMatch(time, "\\d{4}-\\d{2}-\\d{2}(T[0-9:.+Z-]*)?"))
+    if (!RE2::FullMatch(re2::StringPiece(time.data(), time.size()), "\\d{4}-\\d{2}-\\d{2}(T[0-9:.+Z-]*)?"))
         return common::fail("consent_at must be an ISO-8601 timestamp");
     return {};
 }

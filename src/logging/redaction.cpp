@@ -351,7 +351,8 @@ bool is_hash_of(std::string_view text, std::string_view prefix) {
 }
 
 std::string replace_matches(const Rule& rule, const std::string& text) {
-    std::array<re2::StringPiece, 3> groups;
+    std::array<re2::StringPiece, 3> groups;  // a newer RE2 has a string view of its own
+    const auto text_of = [&](int group) { return std::string_view(groups[group].data(), groups[group].size()); };
     const int group_count = rule.pattern.NumberOfCapturingGroups() + 1;
     std::string result;
     size_t copied = 0;
@@ -359,8 +360,8 @@ std::string replace_matches(const Rule& rule, const std::string& text) {
         const size_t start = groups[0].data() - text.data();
         result.append(text, copied, start - copied);
         copied = start + groups[0].size();
-        if (rule.keeps_first_group) result += groups[1];
-        const std::string_view hashed = rule.hashed_group ? groups[*rule.hashed_group] : re2::StringPiece();
+        if (rule.keeps_first_group) result += text_of(1);
+        const std::string_view hashed = rule.hashed_group ? text_of(*rule.hashed_group) : "";
         if (is_hash_of(hashed, rule.replacement)) {  // a text that is redacted twice keeps its hashes
             result += hashed;
             continue;
