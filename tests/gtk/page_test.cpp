@@ -80,11 +80,14 @@ protected:
         return call.arguments;
     }
     // Until the page says this, and not that.
-    std::string words_with(std::string_view wanted, std::string_view unwanted = "\n\n\n\n") {
-        for (;;) {
+    std::string words_with(std::string_view wanted, std::string_view unwanted = {}) {
+        const auto start = the_clock.now();
+        do {
             words_ = *answer("words").as_text();
-            if (words_.contains(wanted) && !words_.contains(unwanted)) return words_;
-        }
+            if (words_.contains(wanted) && (unwanted.empty() || !words_.contains(unwanted))) return words_;
+        } while (the_clock.now() - start < 20s);
+        throw std::runtime_error(
+            fmt::format("waited in vain for “{}” without “{}” while the page says\n{}", wanted, unwanted, words_));
     }
     void press(const char* control) { emit("press", control); }
     void type(const char* field, const char* text) { emit("type", Json::Array{field, text}); }

@@ -87,14 +87,15 @@ TEST_F(OwnConversationsTest, AreCopiedForAnAgentUnlessACliHasThem) {
         const auto taken = conversations.take(CodingCli::codex, "@a:b", id, allow_copy, {});
         return taken ? *taken ? "there already" : "copied" : taken.error().text;
     };
-    const std::string content = R"({"type":"session_meta","payload":{"id":"a7c31e59","cwd":"/srv"}}
+    const std::string id = fmt::format("{:08x}", ::getpid());  // another test may have a process that names its own
+    const std::string content = R"({"type":"session_meta","payload":{"id":")" + id + R"(","cwd":"/srv"}}
 {"type":"event_msg","payload":{"type":"user_message","message":"hello"}}
 )";
-    const auto file = transcript(CodingCli::codex, "a7c31e59");
+    const auto file = transcript(CodingCli::codex, id);
     write(file, content);
     EXPECT_EQ(take("bbbbbbbb", true), "That conversation is no longer on this computer.");
     EXPECT_EQ(take("../../aa", true), "That conversation is no longer on this computer.");
-    EXPECT_EQ(take("a7c31e59", false), "This conversation can only be copied here, not cloned.");
+    EXPECT_EQ(take(id, false), "This conversation can only be copied here, not cloned.");
 
     const auto reader = host.children.start({.program = "tail", .arguments = {"-f", file}}, {});
     ASSERT_TRUE(reader);
@@ -102,13 +103,13 @@ TEST_F(OwnConversationsTest, AreCopiedForAnAgentUnlessACliHasThem) {
         host.clock.advance(3s);
         return conversations.list(CodingCli::codex, {})->at(0).in_use;
     }));
-    EXPECT_EQ(take("a7c31e59", true), "This conversation is still running elsewhere. Stop it there first.");
+    EXPECT_EQ(take(id, true), "This conversation is still running elsewhere. Stop it there first.");
     (*reader)->end_tree();
 
-    EXPECT_EQ(take("a7c31e59", true), "copied");
-    EXPECT_EQ(take("a7c31e59", false), "there already");
+    EXPECT_EQ(take(id, true), "copied");
+    EXPECT_EQ(take(id, false), "there already");
     EXPECT_EQ(read(layout.data_dir() / "bunting/agents" / ("a_b-" + common::sha256_hex("@a:b").substr(0, 12)) /
-                   "codex-home/sessions/2027/01/01/rollout-2027-a7c31e59.jsonl"),
+                   ("codex-home/sessions/2027/01/01/rollout-2027-" + id + ".jsonl")),
               content);
     EXPECT_EQ(read(file), content);
 }
