@@ -135,7 +135,8 @@ def play(program_path, folder, root):
     environment = {"HOME": str(home), "PATH": os.environ["PATH"], "LANG": "C.UTF-8", "XDG_RUNTIME_DIR": str(root / "run"),
                    "TMPDIR": str(root), "TMUX_TMPDIR": str(root), "KESTREL_API_PORT": "0", "KESTREL_DASHBOARD_PORT": "0",
                    "KESTREL_VOICE_PORT": "0", "KESTREL_VISION_PORT": "0",
-                   "KESTREL_SHARED_TMUX_SOCKET": settings["shared_tmux_socket"]}
+                   "KESTREL_SHARED_TMUX_SOCKET": settings["shared_tmux_socket"],
+                   "GSETTINGS_BACKEND": "memory"}
     for name in ("ASAN_OPTIONS", "TSAN_OPTIONS", "UBSAN_OPTIONS"):
         if name in os.environ:
             environment[name] = os.environ[name]
