@@ -70,7 +70,7 @@ def named_values(found, wanted):
 
 
 def replace_names(text, values):
-    return NAME.sub(lambda name: json.dumps(values[name[1]])[1:-1] if name[1] in values else name[0], text)
+    return NAME.sub(lambda name: json.dumps(values[name[1]], ensure_ascii=False)[1:-1] if name[1] in values else name[0], text)
 
 
 def reserve_ports(count):

@@ -60,4 +60,5 @@ fi
 id=$resources/engine/build-id.txt
 [[ -s $id ]] ||
     tar -C "$engine" --exclude=__pycache__ --sort=name --mtime=@0 --owner=0 --group=0 -c . |
-    cat - "$npm" "$redlamp" $(find "$resources/engine/runtime" -name '*.sha256') | sha256sum | cut -c -16 >"$id"
+    { cat - "$npm" "$redlamp"; find "$resources/engine/runtime" -name '*.sha256' -exec cat {} +; } |
+        sha256sum | cut -c -16 >"$id"

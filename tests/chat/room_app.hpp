@@ -13,7 +13,7 @@
 class RoomApp {
 public:
     explicit RoomApp(const std::string& scheme = "http") {
-        std::string command = "exec node " + (tests_folder() / "chat/room_app.mjs").string();
+        std::string command = "exec node \"" + (tests_folder() / "chat/room_app.mjs").string() + "\"";
         if (scheme == "https")
             command =
                 "cd " + folder_.path().string() +

@@ -18,8 +18,8 @@
 class Cloud {
 public:
     explicit Cloud(const std::string& scheme = "http") {
-        const std::string command = (tests_folder() / "cloud/server.py").string() + " " + folder_.path().string() +
-                                    (scheme == "https" ? " --https" : "");
+        const std::string command = "\"" + (tests_folder() / "cloud/server.py").string() + "\" " +
+                                    folder_.path().string() + (scheme == "https" ? " --https" : "");
         FILE* server = ::popen(command.c_str(), "r");
         char port[16] = "";
         if (!::fgets(port, sizeof port, server) || ::pclose(server) != 0) throw std::runtime_error("no cloud");

@@ -93,8 +93,8 @@ TEST_F(CliStoreTest, TheInstallersOutcomeDecides) {
          present + "private-cli: install-private-cli: 3 password=[redacted]\n"},
         {"", "install exited 0 — the core will not start without the app-managed Codex", present},
         {"[[ $1 == codex && $2 == 0.167.2 && ${CODEX_SHA256_LINUX_X64:0:8} == 637bf17e && -z ${CODEX_INSTALLER-} ]] "
-         "&& " +
-             (tests_folder() / "engine_scripts/stand_in_cli.sh").native() + " \"$KESTREL_APP_SUPPORT\" codex",
+         "&& \"" +
+             (tests_folder() / "engine_scripts/stand_in_cli.sh").native() + "\" \"$KESTREL_APP_SUPPORT\" codex",
          "", present},
         {"exit 9", "", ""},  // it is there now, and not installed again
     };

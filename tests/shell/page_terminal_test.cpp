@@ -76,7 +76,7 @@ TEST_F(PageTerminalTest, ABrowserOutlivesWhatHasOpenedIt) {
                   "cd $(dirname $0); echo $$ $BROWSER $1 >new; mv new opened; exec sleep 1000");
     host.environment.set("BROWSER", tests_folder().parent_path() / "resources/open-in-browser");
     host.environment.set("QUILL_USERS_BROWSER", "surf");
-    const auto terminal = start("$BROWSER https://example.org; sleep 1000");
+    const auto terminal = start("\"$BROWSER\" https://example.org; sleep 1000");
     auto running = run(*terminal, PageTerminal::WithoutPage::go_on);
     ASSERT_TRUE(becomes_true([&] { return !read(folder / "bin/opened").empty(); }));
     terminal->end();

@@ -93,7 +93,7 @@ TEST_F(RestartTest, SaysWhyItFails) {
     EXPECT_TRUE(log.contains("private-cli: WARNING: core-restart: install-private-cli.sh not resolvable")) << log;
     EXPECT_EQ(seen_events(), std::vector<std::string>{"core-no-agent \"missing-claude\""});
     write(layout.engine_dir() / "install-private-cli.sh",
-          (tests_folder() / "engine_scripts/stand_in_cli.sh").native() + " \"$KESTREL_APP_SUPPORT\" claude");
+          "\"" + (tests_folder() / "engine_scripts/stand_in_cli.sh").native() + "\" \"$KESTREL_APP_SUPPORT\" claude");
     write_control_script("echo up");
     log = log_of([&] { EXPECT_EQ(restart(), "up"); });
     EXPECT_TRUE(log.contains("private-cli: core-restart: Claude Code 2.")) << log;
