@@ -11,6 +11,7 @@
 #include "app/program.hpp"
 #include "app/resources.hpp"
 #include "app/updates/installed_versions.hpp"
+#include "common/at_exit.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "platform/gio_desktop.hpp"
@@ -67,14 +68,13 @@ common::Result<int> run(const std::string& path, const std::vector<std::string>&
     platform::Host host(std::move(environment), desktop);
     host.environment.ensure_home_env();
 
+    // Who gets an answer from here is not left without the program by its version.
+    const common::AtExit forget([&] { app::InstalledVersions(host).forget_failed_starts(); });
     std::error_code error;  // the folder may be gone
     const std::string folder = std::filesystem::current_path(error).string();
     TRY(const auto instance,
         app::SingleInstance::claim(host.folders.app_data_dir() / "run", {arguments, folder, activation}, host.clock));
-    if (!instance) {
-        app::InstalledVersions(host).forget_failed_starts();
-        return 0;
-    }
+    if (!instance) return 0;
 
     const std::filesystem::path resources = app::find_resources();
     TRY(const auto shell, shell::gtk::make_gtk_shell({.name = std::string(app::product_name),

@@ -1142,8 +1142,10 @@ TEST_F(OwnPage, LeadsThroughAnUpdate) {
         emit("app-update-state");
     };
     answers_["console_status"] = running;
-    update("available", "notes", "Twice as fast");
+    update("failed", "error", "It did not start");
     open_page();
+    words_with("The update to version 2.0.0 has failed", "It did not start");  // who was restarted must know
+    update("available", "notes", "Twice as fast");
     words_with("Version 2.0.0 is available", "Twice as fast");  // beside the agent
     press("Version 2.0.0 is available");
     words_with("Twice as fast");

@@ -1,5 +1,7 @@
 #include "app/updates/installed_versions.hpp"
 
+#include <poll.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -13,6 +15,7 @@
 #include "platform/computer.hpp"
 #include "platform/files.hpp"
 #include "platform/paths.hpp"
+#include "platform/processes.hpp"
 
 namespace app {
 namespace {
@@ -64,6 +67,20 @@ Result<> move(const Path& from, const Path& to) {
     return {};
 }
 
+// The version that this process is about to become may end before it is ready. Then another process, which belongs to
+// nobody, starts the program again, so that the person is never left without it. False when there can be none.
+bool start_again_if_it_fails(const Path& failures, char** arguments) {
+    const platform::Descriptor program = platform::open_process(::getpid());
+    const pid_t parent = program ? ::fork() : -1;
+    if (parent > 0) ::waitpid(parent, nullptr, 0);
+    if (parent != 0) return parent > 0;
+    if (::fork() != 0) ::_exit(0);
+    const auto is_ready = [&] { return ::access(failures.c_str(), F_OK) != 0; };
+    while (!is_ready() && platform::is_alive(program)) ::poll(nullptr, 0, 100);
+    if (!is_ready()) ::execv(arguments[0], arguments);
+    ::_exit(0);
+}
+
 }  // namespace
 
 void become_newest_version(char** arguments) {
@@ -82,7 +99,9 @@ void become_newest_version(char** arguments) {
         const uint64_t failures = count_failures(place);
         if (failures >= most_failures || !find_libraries(children, place, {})) continue;
         (void)platform::write_file_atomic(failures_of(place), std::to_string(failures + 1));
+        const bool is_watched = start_again_if_it_fails(failures_of(place), arguments);
         ::execv(program.c_str(), arguments);
+        if (is_watched) ::_exit(1);
     }
 }
 
