@@ -52,7 +52,8 @@ void show_keep_running_note(platform::Host& host) {
     (void)platform::write_file_atomic(marker, "1");
     (void)host.desktop.notify(
         "Kestrel keeps running",
-        "Chat keeps working in the background; voice and screen features pause until you reopen the app.");
+        "Chat keeps working in the background; voice and screen features pause until you reopen the app.",
+        nullptr);  // the program that would hear the click is about to go
 }
 
 }  // namespace supervision

@@ -411,15 +411,17 @@ common::Result<> HeadlessShell::reveal(const std::filesystem::path& item) {
     return {};
 }
 
-common::Result<> HeadlessShell::notify(const std::string& title, const std::string& body,
-                                       std::function<void()> on_click) {
+common::Result<> HeadlessShell::notify(const std::string& title, const std::string& body, OnClick wanted) {
+    std::function<void()> on_click = wanted ? *std::move(wanted) : default_click;
+    const bool can_click = bool(on_click);
     uint64_t id;
     {
         std::scoped_lock lock(mutex_);
         id = ++shown_;
-        notifications_.emplace(id, on_click ? std::move(on_click) : default_click);
+        notifications_.emplace(id, std::move(on_click));
     }
-    write(Json::Object{{"desktop", "notification"}, {"id", id}, {"title", title}, {"body", body}});
+    write(Json::Object{
+        {"desktop", "notification"}, {"id", id}, {"title", title}, {"body", body}, {"can_click", can_click}});
     return {};
 }
 

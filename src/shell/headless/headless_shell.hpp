@@ -11,7 +11,7 @@
 //                                                              panic ("text"), which makes a thread fail, press and
 //                                                              free ("shortcut"), and quit
 //     ← {"desktop":"window","window":"main","action":"hide"}   also: open_url, reveal
-//     ← {"desktop":"notification","id":3,"title":"…"}
+//     ← {"desktop":"notification","id":3,"title":"…","can_click":true}
 //     → {"do":"click","id":3}                                  counts once; one that is not clicked waits for nothing
 //     ← {"desktop":"dialog","id":4,"buttons":["Yes","No"]}
 //     ← {"desktop":"tray","menu":[{"id":"tray-show","text":"Open Tessel"},{"separator":true},{"text":"Model","items":[…]}]}
@@ -75,7 +75,7 @@ public:
 
     common::Result<> open_url(const std::string& url) override;
     common::Result<> reveal(const std::filesystem::path& item) override;
-    common::Result<> notify(const std::string& title, const std::string& body, std::function<void()> on_click) override;
+    common::Result<> notify(const std::string& title, const std::string& body, OnClick on_click) override;
 
 private:
     class PageChannel;
