@@ -33,7 +33,7 @@ Program::Program(platform::Host& host, shell::Shell& shell, state::Addresses add
       live_views_(addresses_),
       navigation_(
           addresses_, [this](const common::Url& url) { return live_views_.shows(url); }, host.desktop, tasks_),
-      windows_(shell, window_memory_, navigation_, addresses_, [this] { return page_origin(); }),
+      windows_(shell, tasks_, host.clock, window_memory_, navigation_, addresses_, [this] { return page_origin(); }),
       deep_links_(addresses_, events_, [this] { windows_.show_main(); }),
       notifications_(host.desktop, events_, [this] { windows_.show_main(); }),
       hotkeys_(host, tasks_, start_.shortcuts, hotkey_actions()),

@@ -102,17 +102,6 @@ shell::Size first_size(const std::optional<shell::Monitor>& monitor) {
             std::max(std::min(logical(monitor->size.height) - 130, 1100), 480)};
 }
 
-constexpr std::string_view first_run_notice = R"(<!doctype html>
-<meta charset="utf-8">
-<title>Tessel</title>
-<style>
-    body { font: 15px/1.5 system-ui, sans-serif; text-align: center; margin: 0; height: 100vh;
-           display: grid; place-content: center; padding: 0 18px; box-sizing: border-box; color: #202020; background: white }
-</style>
-<p>Tessel is getting ready</p>
-<p>Setting up after an install or an update takes a few minutes. This window closes by itself.</p>
-)";
-
 }  // namespace
 
 // Most launches are done before anybody could read it.
@@ -129,7 +118,9 @@ void Program::open_first_run_notice() {
     const auto outcome = shell_.open_window({
         .label = "first-run-notice",
         .title = std::string(product_name),
-        .url = "data:text/html," + common::percent_encode_component(first_run_notice),
+        .url = page_of_words(
+            "Tessel is getting ready",
+            "Setting up after an install or an update takes a few minutes. This window closes by itself."),
         .size = {460, 150},
         .background = 0xffffff,
         .may_navigate = [](const std::string& url) { return url.starts_with("data:"); },

@@ -10,16 +10,24 @@
 #include "app/navigation.hpp"
 #include "app/window_memory.hpp"
 #include "commands/table.hpp"
+#include "common/clock.hpp"
+#include "common/newest.hpp"
+#include "common/tasks.hpp"
 #include "shell/shell.hpp"
 
 namespace app {
 
+// The address of a page that says only this, and needs nobody to serve it.
+std::string page_of_words(const std::string& title, const std::string& text);
+
 class Windows {
 public:
     using PageOrigin = std::function<std::string()>;
-    Windows(shell::Shell& shell, WindowMemory& memory, Navigation& navigation, const state::Addresses& addresses,
-            PageOrigin page_origin)
+    Windows(shell::Shell& shell, common::Tasks& tasks, common::Clock& clock, WindowMemory& memory,
+            Navigation& navigation, const state::Addresses& addresses, PageOrigin page_origin)
         : shell_(shell),
+          tasks_(tasks),
+          clock_(clock),
           memory_(memory),
           navigation_(navigation),
           addresses_(addresses),
@@ -46,15 +54,19 @@ public:
 
 private:
     void create_glance(bool visible);
+    void wait_for_dashboard(const std::string& url);
     std::optional<shell::Position> place_for_recording_bar() const;
 
     shell::Shell& shell_;
+    common::Tasks& tasks_;
+    common::Clock& clock_;
     WindowMemory& memory_;
     Navigation& navigation_;
     const state::Addresses& addresses_;
     const PageOrigin page_origin_;
     std::mutex mutex_;  // two that want a window at once get one
     bool glance_prewarmed_ = false;
+    common::Newest dashboard_;  // waits for the page that it is to show
 };
 
 }  // namespace app
