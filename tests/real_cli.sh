@@ -43,7 +43,6 @@ check "it shows its version" becomes shows "Claude Code v"
 check "… and the chosen model" becomes shows Haiku
 echo $'source: context-drop\ntask: Process this: two words' >"$data/workspace/tasks/task-1.txt"
 check "it reads what its user drops for it, and asks for no permission" becomes shows "● two words"
-rm -r "$HOME/maker" # with which it ends
 tmux -S "$data/run/tmux.sock" send-keys -t =kestrel-core: "is anybody there"
 check "it takes what is typed" becomes shows "is anybody there"
 check "the engine is online" becomes is availability online
@@ -54,10 +53,25 @@ echo '{"coreRuntime": "codex"}' >"$data/runtime.json"
 settings=$data/workspace/.codex-kestrel
 mkdir -p "$settings"
 CODEX_HOME=$settings "$data/cli/codex/bin/codex" login --with-api-key <<<"$ANTHROPIC_API_KEY"
+cat >"$settings/config.toml" <<TOML
+model_provider = "played"
+[model_providers.played]
+name = "played"
+base_url = "http://127.0.0.1:$maker/v1"
+TOML
 check "Codex takes its place" gives 0 "the core was started with Codex" control restart-core
 check "… and waits for work" becomes shows "Ask Codex"
 sleep 10 # in which it would copy itself, and start the copy
 check "… without a copy of itself" test ! -e "$settings/packages"
+tell_codex() { tmux -S "$data/run/tmux.sock" send-keys -t =kestrel-core: "$1" \; run-shell -d 1 \; send-keys -t =kestrel-core: Enter; }
+tell_codex "touch src/new.py"
+check "it can't change the engine's scripts unasked" becomes shows "touch: cannot touch"
+tell_codex "bash \"$engine/kestrel/scripts/point-at.sh\" 0.5 0.5 here"
+check "… but points at the screen" becomes shows "The user does not see it"
+printf 'source: drop\ntask: touch src/new.py' >"$data/workspace/tasks/task-onboarding-1.txt"
+check "… nor does it in a task whose answer is collected" becomes \
+    grep "cannot touch" "$data/workspace/results/task-onboarding-1.txt"
+rm -r "$HOME/maker" # with which it ends
 check "everything stops" control stop
 
 mkfifo "$HOME/calls"

@@ -59,6 +59,10 @@ else
     command=(env "$cli" "${codex_alone[@]}")
     [[ $settings != ~/.codex || $settings_id == codex-upgrade-legacy ]] ||
         refuse 10 "Codex would use your own $settings"
+    # In its sandbox nobody can be shown a place on the screen. With a shorter path any other folder's script got out, too.
+    mkdir -p "$settings/rules"
+    pointer=$(realpath "$engine/kestrel/scripts/point-at.sh" | sed 's/["\\]/\\&/g')
+    echo "prefix_rule(pattern = [\"bash\", \"$pointer\"], decision = \"allow\")" >"$settings/rules/quill.rules"
 fi
 mkdir -p "$settings"
 [[ $runtime != claude ]] || PYTHONPATH=$engine/kestrel "$python" -m src.claude_trust "$settings" "$engine/kestrel"

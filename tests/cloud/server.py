@@ -40,6 +40,8 @@ Both have tools: the lane's token finds out where ("/v1/mcp/discovery") and gets
 It is the maker of Claude Code as well: whoever comes with the token "ann-1" is ann@example.org and gets the answer "OK.",
 unless the token says "refused". Its model reads a task that it is to do, and repeats what the user has dropped there.
 
+It is the maker of Codex, whose model runs each message as a command, and then repeats what came of it.
+
 It has a model as well, which follows the script in FOLDER/model: a JSON array of {"text": "…"} and {"call": "a tool"}.
 
 C++ tests use tests/cloud/cloud.hpp.
@@ -239,6 +241,11 @@ def claude_says(messages):
     return {"type": "text", "text": ""}, {"type": "text_delta", "text": dropped[1] if dropped else "OK."}, "end_turn"
 
 
+def event_stream(events):
+    return {"headers": {"Content-Type": "text/event-stream"},
+            "body": "".join(f"event: {event['type']}\ndata: {json.dumps(event)}\n\n" for event in events)}
+
+
 def claude_answer(came):
     """Of the maker of Claude Code; None for other requests."""
     token = came["headers"].get("authorization", "").removeprefix("Bearer ")
@@ -259,8 +266,22 @@ def claude_answer(came):
               {"type": "content_block_stop", "index": 0},
               {"type": "message_delta", "delta": {"stop_reason": reason}, "usage": {"output_tokens": 1}},
               {"type": "message_stop"}]
-    return {"headers": {"Content-Type": "text/event-stream"},
-            "body": "".join(f"event: {event['type']}\ndata: {json.dumps(event)}\n\n" for event in events)}
+    return event_stream(events)
+
+
+def codex_answer(came):
+    """Of the maker of Codex; None for other requests."""
+    if came["request"] != "POST /v1/responses":
+        return None
+    news = json.loads(came["body"])["input"][-1]
+    if news["type"] == "message":
+        command = json.dumps({"cmd": news["content"][-1]["text"]})
+        item = {"type": "function_call", "call_id": secrets.token_hex(8), "name": "exec_command", "arguments": command}
+    else:
+        item = {"type": "message", "role": "assistant", "content": [{"type": "output_text", "text": news["output"]}]}
+    usage = {"input_tokens": 1, "output_tokens": 1, "total_tokens": 2}
+    return event_stream([{"type": "response.output_item.done", "item": item},
+                         {"type": "response.completed", "response": {"id": "r", "usage": usage}}])
 
 
 rooms = {}  # the slots of each, by id
@@ -320,7 +341,7 @@ def recovery_answer(came):
     return {"body": answers[request]} if request in answers else None
 
 
-parts = (connect_answer, chat_answer, claude_answer, voice_answer, mcp_answer, recovery_answer)
+parts = (connect_answer, chat_answer, claude_answer, codex_answer, voice_answer, mcp_answer, recovery_answer)
 
 
 def own_answer(came):
