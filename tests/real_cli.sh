@@ -41,6 +41,7 @@ check "the core starts" gives 0 "the core was started with Claude Code" \
     eval "ANTHROPIC_BASE_URL=http://127.0.0.1:$maker launch"
 check "it shows its version" becomes shows "Claude Code v"
 check "… and the chosen model" becomes shows Haiku
+tmux -S "$data/run/tmux.sock" send-keys -t =kestrel-core: Left # which may show other conversations
 echo $'source: context-drop\ntask: Process this: two words' >"$data/workspace/tasks/task-1.txt"
 check "it reads what its user drops for it, and asks for no permission" becomes shows "● two words"
 tmux -S "$data/run/tmux.sock" send-keys -t =kestrel-core: "is anybody there"
@@ -71,7 +72,7 @@ check "… but points at the screen" becomes shows "The user does not see it"
 printf 'source: drop\ntask: touch src/new.py' >"$data/workspace/tasks/task-onboarding-1.txt"
 check "… nor does it in a task whose answer is collected" becomes \
     grep "cannot touch" "$data/workspace/results/task-onboarding-1.txt"
-rm -r "$HOME/maker" # with which it ends
+rm -r "$HOME/maker" "$settings/config.toml" # the maker ends with its folder
 check "everything stops" control stop
 
 mkfifo "$HOME/calls"

@@ -53,6 +53,8 @@ if [[ $runtime == claude ]]; then
         "Read(/$(realpath "${TMPDIR:-/tmp}")/wyf-*)" "Read(/$real_workspace/tasks/archive/*)"
         "Read(/$real_workspace/state/screen.png)" "Read(workspace/state/screen.png)")
     export DISABLE_UPDATES=1 DISABLE_INSTALLATION_CHECKS=1
+    # Else a left arrow in the empty input moves the conversation into a server, where nobody finds it.
+    export CLAUDE_CODE_DISABLE_AGENT_VIEW=1
     export CLAUDE_CODE_DEBUG_LOGS_DIR=$data/cli/claude/debug CLAUDE_CODE_PLUGIN_CACHE_DIR=$data/cli/claude/plugins
 else
     name=Codex

@@ -27,6 +27,7 @@ def command_of(kind, agent, settings):
             "CLAUDE_CONFIG_DIR": settings["CLAUDE_CONFIG_DIR"],
             "DISABLE_UPDATES": "1",
             "DISABLE_INSTALLATION_CHECKS": "1",
+            "CLAUDE_CODE_DISABLE_AGENT_VIEW": "1",  # else a left arrow moves the conversation into a server
         }
     return [sys.executable, "-m", "wyf_bunting.adapters.antigravity.cli", "serve", settings["ACP_COMMAND"]], {}
 
