@@ -16,6 +16,10 @@ echo '{"core_config_dirs": [' >"$damaged"
 check "a damaged settings file is named" gives 11 "$refused $damaged: unparseable JSON: .*" launch
 rm "$damaged"
 
+mkdir "$HOME/older" && cp /bin/false "$HOME/older/python3"
+check "a Python that its user works with is not the engine's" \
+    env PATH="$HOME/older:$PATH" "$engine/runtime/python/bin/python3" -c ""
+
 control stop
 settings=$data/workspace/.claude-kestrel
 rm "$data/run/gateway.pid"
