@@ -43,7 +43,7 @@ close_inherited() {
 start_daemon() { # name of its log, program, arguments ...
     local log=$workspace/logs/$1.log
     shift
-    (close_inherited && exec setsid "$@" </dev/null >"$log" 2>&1) &
+    (close_inherited && exec setsid "$@" </dev/null >>"$log" 2>&1) &
 }
 
 command_line() { # process id; empty when it is gone
@@ -92,13 +92,15 @@ end_programs() { # end of a command line
 
 start_gateway() {
     running "${gateway[@]}" >/dev/null && return
+    local log=$workspace/logs/gateway.log known
+    known=$(stat -c %s "$log" 2>/dev/null)
     start_daemon gateway "$python" "${gateway[1]}"
     for _ in {1..100}; do
         running "${gateway[@]}" >/dev/null && return
         kill -0 $! 2>/dev/null || break
         sleep 0.1
     done
-    echo "the gateway did not start: $(tail -n 1 "$workspace/logs/gateway.log")" >&2
+    echo "the gateway did not start: $(tail -c "+$((known + 1))" "$log" | tail -n 1)" >&2
     return 1
 }
 

@@ -79,7 +79,7 @@ export class VoiceSupervisor {
 
     async start(key) {
         await this.end();
-        const log = openSync(join(this.workspace, "logs/voice-agent.log"), "w", 0o600);
+        const log = openSync(join(this.workspace, "logs/voice-agent.log"), "a", 0o600);
         const environment = { ...process.env, KESTREL_APP_SUPPORT: this.data };
         const options = { detached: true, env: environment, stdio: ["pipe", log, log] };
         const child = spawn(process.execPath, [this.entry], options);

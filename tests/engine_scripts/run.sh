@@ -83,10 +83,13 @@ connections[0].settimeout(8)
 sys.exit(connections[0].recv(1) != b"")' "$port" "$1"
 }
 check "it ends the oldest of too many connections" outlives 33
+log=$data/workspace/logs/gateway.log
+yes "all is lost" | head -c 9M >>"$log"
+check "of a log that grows without measure the end is kept" becomes eval '(($(stat -c %s "$log") == 2 ** 20))'
 gateway=$(status gateway_pid)
 mkdir "$state/gateway-status.json.new"
 kill -USR1 "$gateway"
-check "a status that cannot be written" becomes grep "is tried again" "$data/workspace/logs/gateway.log"
+check "a status that cannot be written" becomes grep "is tried again" "$log"
 rmdir "$state/gateway-status.json.new"
 check "… does not end the gateway" is gateway_pid "$gateway"
 mkdir "$state/supervisor-status.json.new"

@@ -94,7 +94,7 @@ class Worker:
         self.restarts += 1
         self.since = time.monotonic()
         command = ["setpriv", "--pdeathsig", "TERM", sys.executable, __file__, "serve", self.entry["config"]]
-        with open(os.open(self.log, os.O_WRONLY | os.O_CREAT | os.O_TRUNC, 0o600), "w") as log:
+        with open(os.open(self.log, os.O_WRONLY | os.O_CREAT | os.O_TRUNC | os.O_APPEND, 0o600), "w") as log:
             self.process = subprocess.Popen(command, stdin=subprocess.DEVNULL, stdout=log, stderr=log)
 
     def end(self):
