@@ -105,6 +105,17 @@ for ((tenths = 1; tenths <= 200; ++tenths)); do
 done
 on_tmux set-option -w -t "=$session:" -u remain-on-exit
 
+# Each new version of a coding CLI leaves hundreds of megabytes behind. Another agent may still run from them, and needs
+# all that lies beside its program.
+remove_old_versions() {
+    local version used
+    used=$(stat -L -c %d:%i "$data"/cli/*/bin/* /proc/[0-9]*/exe 2>/dev/null)
+    for version in "$data"/cli/{claude/versions,codex/packages/standalone/releases}/*/; do
+        [[ $(find "$version" -type f -printf '%D:%i\n' | grep -xF "$used") ]] || rm -rf "$version"
+    done
+}
+(flock -n 7 && remove_old_versions) 7<"$data/cli" # the installer's lock
+
 cp "$engine/build-id.txt" "$run/core-build-id.new" && mv "$run/core-build-id"{.new,} # whole, also on a full disk
 printf '{"runtime": "%s", "session": "%s", "started_at": %d}\n' "$runtime" "$session" "$(date +%s)" \
     >"$workspace/state/core-runtime.json.new" && mv "$workspace/state/core-runtime.json"{.new,}

@@ -38,7 +38,14 @@ check "… which waits while that holds its lock" gives 124 "" trust_beside_lock
 check "… but not when it has only left it" trust_beside_lock 1 "$four_seconds_ago.123456789"
 control stop
 rm -r "$data/run/gateway.pid"
+versions=$data/cli/claude/versions
+mkdir "$versions"/{1,2}
+cp "$(type -P sleep)" "$versions/1/claude"
+"$versions/1/claude" 1000 &
 check "the launcher starts the core and leaves no pipe open" gives 0 "the core was started with Claude Code" launch
+check "… and removes old versions of its CLI" test ! -e "$versions/2"
+check "… but none from which something runs" test -e "$versions/1/claude"
+kill $!
 check "the engine is online" becomes is availability online
 mkdir -p "$data/channels/wayfarer"
 echo 'WYF_REMOTE_TOKEN="https://chat.example|t"' >"$data/channels/wayfarer/.env"
