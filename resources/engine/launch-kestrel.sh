@@ -49,7 +49,7 @@ if [[ $runtime == claude ]]; then
     # It asks before it reads outside its own folder, and before it runs something. But whoever drops something for it, or
     # is shown a place on the screen, looks elsewhere just then.
     real_workspace=$(realpath "$workspace")
-    command=("$cli" --name "$session" --allowedTools "Bash(scripts/point-at.sh *)"
+    command=("$cli" --name "$session $(date '+%F %H:%M')" --allowedTools "Bash(scripts/point-at.sh *)"
         "Read(/$(realpath "${TMPDIR:-/tmp}")/wyf-*)" "Read(/$real_workspace/tasks/archive/*)"
         "Read(/$real_workspace/state/screen.png)" "Read(workspace/state/screen.png)")
     export DISABLE_UPDATES=1 DISABLE_INSTALLATION_CHECKS=1
