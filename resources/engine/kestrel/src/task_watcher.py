@@ -3,7 +3,8 @@ the other, when the core has time. A task whose answer the program collects is g
 the answer becomes WORKSPACE/results/<id>.txt, and the task then goes to the archive. One that fails is answered with the
 reason. The archives keep what they get for a month.
 
-Tasks wait while no core runs. One that the engine's end interrupts begins anew with the next engine.
+Tasks wait while no core runs. When the engine's end interrupts one whose answer is collected, it begins anew with the next
+engine. One in the conversation doesn't: whoever restarts the agent may want to end just that.
 """
 
 import asyncio

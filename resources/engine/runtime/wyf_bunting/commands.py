@@ -190,7 +190,8 @@ class SignIn:
     def start(self):
         self.cancel()
         variable = f"CLAUDE_CONFIG_DIR={self.settings['CLAUDE_CONFIG_DIR']}"
-        tell_end = '"$@"; echo "sign-in ended: $?"; exec sleep 600'
+        # In the foreground, or it couldn't read the code.
+        tell_end = 'timeout --foreground 1h "$@"; echo "sign-in ended: $?"; exec sleep 600'
         command = ["sh", "-c", tell_end, "sign-in", self.settings["CLI"], "auth", "login"]
         self.tmux("new-session", "-d", "-s", "sign-in", "-x", "1000", "-e", variable, "-e", "BROWSER=true", *command)
         for _ in range(300):

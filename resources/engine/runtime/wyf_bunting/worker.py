@@ -9,6 +9,7 @@ import time
 from pathlib import Path
 
 from .agent import SESSION, Agent
+from .commands import folder_of_conversation
 
 # Else Codex copies itself into its settings folder, and leaves a server and an updater behind.
 CODEX_ALONE = ["--disable", "daemon_auto_start", "--disable", "in_app_updates"]
@@ -18,6 +19,8 @@ def command_of(kind, agent, settings):
     """The command of its CLI, and what stands in its environment."""
     model = ["--model", settings["MODEL"]] if settings.get("MODEL") else []
     resumed = settings.get("RESUME")
+    if resumed and not folder_of_conversation(settings.get("CODEX_HOME") or settings["CLAUDE_CONFIG_DIR"], resumed):
+        resumed = None  # the person has removed it since, and the CLI would not start
     if kind == "codex":
         command = [settings["CLI"], *CODEX_ALONE, "--sandbox", settings["SANDBOX"], *model]
         return command + (["resume", resumed] if resumed else []), {"CODEX_HOME": settings["CODEX_HOME"]}
