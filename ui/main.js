@@ -10,7 +10,7 @@ import { explain } from "./problems.js";
 import { showRecordingBar } from "./recording_bar.js";
 import { followSeeing } from "./seeing.js";
 import { askAccount, signIn, signingIn } from "./sign_in.js";
-import { forgetPromise, isOff, isStartPromised, startAgent, switchOn } from "./start.js";
+import { forgetPromise, isOff, isStartPromised, restartAgent, startAgent, switchOn } from "./start.js";
 import { AgentTerminal } from "./terminal.js";
 
 const element = (id) => document.getElementById(id);
@@ -64,7 +64,9 @@ async function openSignIn() {
 
 async function restart({ target }) {
   const text = "It stops what it is doing, and begins a new conversation.";
-  if (await ask("Restart the agent?", text, "Restart", "Not now")) act(target, () => wyf.invoke("restart_core"));
+  if (!(await ask("Restart the agent?", text, "Restart", "Not now"))) return;
+  await act(target, restartAgent);
+  if (document.activeElement === target) target.blur(); // what is typed next is for the agent
 }
 
 function show(id, text) {

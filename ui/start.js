@@ -1,4 +1,4 @@
-// Starts the agent. Who has started over was promised that it starts by itself once he connects it again.
+// Starts the agent, and starts it again. Who has started over was promised that it starts by itself once he connects it again.
 
 const promise = "quill.starts-after-sign-in"; // is kept also by a page that is loaded anew, and ends with the program
 
@@ -10,6 +10,13 @@ export const forgetPromise = () => sessionStorage.removeItem(promise);
 export function startAgent(reason) {
   forgetPromise();
   return wyf.invoke("retry_engine_start", { reason });
+}
+
+// Starts it, too, where it doesn't run.
+export async function restartAgent() {
+  const { core_running: ranBefore } = await wyf.invoke("console_status");
+  const { restarted: isNew } = await wyf.invoke("restart_core");
+  if (ranBefore && !isNew) throw "Your agent was not restarted. Try again in a minute.";
 }
 
 export const isOff = async () => (await wyf.invoke("get_agent_activation_pref")) === false;

@@ -23,7 +23,9 @@ constexpr const char* eyes_and_hands = R"(
     const press = (words) => {
         const controls = [...(document.querySelector("dialog[open]") ?? document).querySelectorAll("button, a, label")];
         const wanted = controls.find((control) => control.offsetParent && control.textContent.trim() === words);
-        wanted ? wanted.click() : setTimeout(press, 20, words);  // it is not there yet
+        if (!wanted) return setTimeout(press, 20, words);  // it is not there yet
+        wanted.focus();
+        wanted.click();
     };
     addEventListener("message", ({ data }) => wyf.invoke("words", `said: ${data}`));
     addEventListener("wyf-screen-reader", () => wyf.invoke("words", `screen reader: ${hasScreenReader}`));
@@ -91,6 +93,16 @@ protected:
     }
     void press(const char* control) { emit("press", control); }
     void type(const char* field, const char* text) { emit("type", Json::Array{field, text}); }
+    // As soon as it has the keyboard.
+    void press_enter_in_terminal() {
+        ASSERT_TRUE(the_shell->run_script("main", R"(
+            const look = setInterval(() => {
+                if (!document.activeElement.closest(".xterm")) return;
+                clearInterval(look);
+                document.activeElement.dispatchEvent(
+                    new KeyboardEvent("keydown", { bubbles: true, key: "Enter", keyCode: 13 }));
+            }, 20);)"));
+    }
     void emit(const std::string& event, const Json& payload = {}) {
         for (size_t place = 0; place < listeners_.size(); ++place)
             if (listeners_[place].first == event)
@@ -352,8 +364,11 @@ TEST_F(OwnPage, AsksBeforeItEndsAConversation) {
         words_with("begins a new conversation");
         press(reply);
     }
-    answer("restart_core");
+    answer("restart_core", Json::Object{{"core_running", true}, {"restarted", false}});
     EXPECT_EQ(calls_["restart_core"], 1);
+    words_with("Your agent was not restarted.");
+    press_enter_in_terminal();  // what is typed next is for the agent
+    EXPECT_EQ(answer("core_terminal_write")["data"], Json("\r"));
 }
 
 TEST_F(OwnPage, HasOnlyWordsInTheGlance) {
@@ -456,13 +471,7 @@ TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
             emit("key", Json::Object{{"key", "Escape"}});
             words_with("Claude Code is signed out", "Your agent's account");
             press("Sign in");
-            ASSERT_TRUE(the_shell->run_script("main", R"(
-                const look = setInterval(() => {
-                    if (!document.activeElement.closest(".xterm")) return;
-                    clearInterval(look);
-                    document.activeElement.dispatchEvent(
-                        new KeyboardEvent("keydown", { bubbles: true, key: "Enter", keyCode: 13 }));
-                }, 20);)"));
+            press_enter_in_terminal();
             EXPECT_EQ(answer("core_login_write")["data"], Json("\r"));
         }
         Json::Object result{{"runtime", "claude"}, {"outcome", is_first ? "failed" : "completed"}};
@@ -527,20 +536,26 @@ TEST_F(OwnPage, ChangesBetweenAccountsAndAsksFirst) {
     press("Switch anyway");
     use = take("agent_account_use");
     EXPECT_EQ(use.arguments["evenIfLimited"], Json(true));
+    words_with("Switching…");
     use.answer("ready");
     words_with("Your agent works as bob@a.org now.");
     press("Forget");
     words_with("Forget bob@a.org?");
     press("Keep");
 
+    press("Sign out");
+    words_with("can't answer until you sign in again.");
+    press("Not now");
+
     answers_["agent_account_status"] = Json::Object{{"account", "ann@a.org"}, {"coreRuntime", "codex"}};
+    answers_["console_status"] = Json::Object{{"core_running", true}, {"core_runtime", "codex"}};
     emit("core-recovered");
     words_with("Your agent uses it.");
     press("Sign out");
-    words_with("Sign out of Codex?");
+    words_with("Sign out ann@a.org?\nYour agent restarts.");
     press("Sign out");
     answer("agent_account_sign_out");
-    answer("restart_core");
+    answer("restart_core", Json::Object{{"restarted", true}});
     words_with("Signed out. The account stays saved here.");
     press("Sign in");
     EXPECT_EQ(answer("core_login_start")["coreRuntime"], Json("codex"));
@@ -917,6 +932,7 @@ TEST_F(OwnPage, TellsWhichToolsTheAgentHasAndManagesItsSkills) {
                             {"runtime", "claude"},
                             {"restart_needed", !loaded}};
     };
+    answers_["console_status"] = running;
     answers_["agent_mcp_status"] = status(false);
     answers_["station_mcp_status"] = status(true);
     answers_["agent_mcp_diagnostics"] = Json::Object{
@@ -930,7 +946,7 @@ TEST_F(OwnPage, TellsWhichToolsTheAgentHasAndManagesItsSkills) {
     press("Restart");
     words_with("Not now");
     press("Restart");
-    answer("restart_core", Json::Object{{"core_running", true}});
+    answer("restart_core", Json::Object{{"restarted", true}});
     words_with("The cloud\nYour agent can use its tools.", "next start");
 
     press("Read");

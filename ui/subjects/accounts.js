@@ -2,6 +2,7 @@ import { describeTime, names } from "../agent_state.js";
 import { ask, button, group, h, note, row, when } from "../elements.js";
 import { install } from "../install.js";
 import { askAccount, closeSignIn, core, finishSignIn, openTerminal, showScreen, signIn, signingIn } from "../sign_in.js";
+import { restartAgent } from "../start.js";
 
 export const asks = {
   agent: () => wyf.invoke("console_status"),
@@ -22,9 +23,10 @@ const showSignIn = (runtime) =>
     showScreen(openTerminal),
   );
 
-async function change({ id, label }, isRunning) {
+async function change({ id, label }, isRunning, tell) {
   const text = "It stops what it is doing, and begins a new conversation.";
   if (isRunning && !(await ask(`Restart your agent as ${label}?`, text, "Restart", "Not now"))) return false;
+  tell({ words: "Switching…" });
   const use = (evenIfLimited) => wyf.invoke("agent_account_use", { ...core, id, evenIfLimited });
   const anyway = "Switch anyway?";
   const answer = await use(false).catch(async (problem) => {
@@ -42,12 +44,15 @@ async function forget({ id, label }) {
 }
 
 // Codex keeps the sign-in with which it has started.
-async function signOut({ agent, account }) {
-  const restarts = agent.value?.core_running && account.value?.coreRuntime === "codex";
-  const text = "Your agent restarts. It stops what it is doing.";
-  if (restarts && !(await ask("Sign out of Codex?", text, "Sign out", "Not now"))) return false;
+async function signOut({ label }) {
+  const { core_running: isRunning, core_runtime: runtime } = await wyf.invoke("console_status");
+  const restarts = isRunning && runtime === "codex";
+  const text = restarts
+    ? "Your agent restarts. It stops what it is doing."
+    : "Your agent can't answer until you sign in again.";
+  if (!(await ask(`Sign out ${label}?`, text, "Sign out", "Not now"))) return false;
   await wyf.invoke("agent_account_sign_out", core);
-  if (restarts) await wyf.invoke("restart_core");
+  if (restarts) await restartAgent();
   return "Signed out. The account stays saved here.";
 }
 
@@ -63,9 +68,9 @@ const showSaved = (saved, facts) =>
     key: saved.id,
     text: saved.current && describeUse(facts.account.value),
     actions: saved.current
-      ? [button("Sign out", () => signOut(facts))]
+      ? [button("Sign out", () => signOut(saved))]
       : [
-          button("Switch", () => change(saved, facts.agent.value?.core_running)),
+          button("Switch", (tell) => change(saved, facts.agent.value?.core_running, tell)),
           button("Forget", () => forget(saved)),
         ],
   });

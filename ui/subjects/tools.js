@@ -1,5 +1,6 @@
 import { ask, button, field, group, h, onOff, row, when } from "../elements.js";
 import { explain } from "../problems.js";
+import { restartAgent } from "../start.js";
 
 const askAll = (commands) =>
   Promise.all(commands.map((command) => wyf.invoke(command))).then(([state, about]) => ({ ...state, ...about }));
@@ -18,8 +19,7 @@ const hasFailed = (last) => last?.ok === false && !last.detail.startsWith("no mi
 async function restart() {
   const text = "It stops what it is doing, and begins a new conversation.";
   if (!(await ask("Restart the agent?", text, "Restart", "Not now"))) return false;
-  const { core_running: isRunning } = await wyf.invoke("restart_core");
-  if (!isRunning) throw "Your agent could not be restarted.";
+  await restartAgent();
 }
 
 function showTools(chat, cloud) {
