@@ -111,6 +111,7 @@ function describeAbsent(status, { away, hasChosen, isInstalled, installing, isOf
     };
   }
 
+  if (status.installing === "engine") return { title: "Installing your agent…", advice: "This takes a few minutes." };
   if (isInstalled === undefined) return { title: "Looking for your agent…" };
   if (!isInstalled && installing.failed === runtime)
     return { title: `${names[runtime]} is not installed`, advice: installing.problem, action: "set up again", runtime };
@@ -129,6 +130,7 @@ function describeAbsent(status, { away, hasChosen, isInstalled, installing, isOf
   return {
     title: `Installing ${names[runtime]}…`,
     advice: "This takes a few minutes. Your agent starts by itself when it is done.",
+    detail: installing.progress,
   };
 }
 

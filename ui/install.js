@@ -4,7 +4,7 @@ import { PageTerminal, whenShown } from "./page_terminal.js";
 import { explain } from "./problems.js";
 import { startAgent } from "./start.js";
 
-// The `runtime` whose installer runs; or the one that `failed` last, and the `problem`. Each `attempt` has a number.
+// The `runtime` whose installer runs, and how far its `progress` is, in words; or the one that `failed` last, and the `problem`. Each `attempt` has a number.
 export const installing = { attempt: 0 };
 const choiceKey = "quill.runtime"; // remembers that the agent has been set up, as the program does at each start
 let tell = () => {}; // whoever waits for the end
@@ -27,7 +27,7 @@ const reasons = {
 
 function end(problem) {
   const failed = problem && installing.runtime;
-  Object.assign(installing, { runtime: undefined, failed, problem });
+  Object.assign(installing, { runtime: undefined, progress: undefined, failed, problem });
   tell(!problem);
   showChange();
 }
@@ -63,7 +63,11 @@ function startIn(element) {
   });
   isStopped = false;
   const { runtime } = installing;
-  wyf.invoke("claude_install_start", { ...terminal.begin(), runtime }).catch((problem) => end(explain(problem)));
+  const follow = (bytes) => {
+    const [size] = new TextDecoder().decode(bytes).match(/\d+ of about \d+ MB/) ?? [];
+    if (size) installing.progress = `${size} are here.`;
+  };
+  wyf.invoke("claude_install_start", { ...terminal.begin(follow), runtime }).catch((problem) => end(explain(problem)));
 }
 
 export function stopInstallation() {

@@ -6,10 +6,10 @@ import { ask } from "./elements.js";
 import { startFrame } from "./frame.js";
 import { choose, hasChosen, install, installing } from "./install.js";
 import { leadsOut } from "./page_terminal.js";
-import { explain } from "./problems.js";
+import { explain, noteInstallation } from "./problems.js";
 import { showRecordingBar } from "./recording_bar.js";
 import { followSeeing } from "./seeing.js";
-import { askAccount, signIn, signingIn } from "./sign_in.js";
+import { askAccount, core, signIn, signingIn } from "./sign_in.js";
 import { forgetPromise, isOff, isStartPromised, restartAgent, startAgent, switchOn } from "./start.js";
 import { AgentTerminal } from "./terminal.js";
 
@@ -57,9 +57,18 @@ async function start(by = () => startAgent("asked for in the window")) {
   lastRunning = performance.now();
 }
 
+// Its terminal is in the main window. Whoever has an account there already need not sign in anew.
 async function openSignIn() {
+  if (isGlance) return askMainWindow("sign-in-wanted");
+  const saved = await wyf.invoke("agent_account_saved", core).catch(() => {});
+  if (saved?.length) return void (location.hash = "#/accounts");
   const runtime = await wyf.invoke("get_core_runtime");
   signIn(runtime).then((isSignedIn) => isSignedIn && (location.hash = "#/"));
+}
+
+async function askMainWindow(event) {
+  await wyf.emit(event);
+  for (const action of ["show", "unminimize", "set_focus"]) await wyf.invoke(`plugin:window|${action}`, { label: "main" });
 }
 
 async function restart({ target }) {
@@ -117,6 +126,7 @@ function askForMore({ core_runtime: runtime, claude_authed: isSignedIn }) {
 
 async function showAgent() {
   const status = await wyf.invoke("console_status");
+  noteInstallation(status);
   if (status.core_running && !isRunning) forgetPromise();
   isRunning = status.core_running;
   if (isRunning) lastRunning = performance.now();
@@ -174,9 +184,14 @@ function refresh() {
 // A page that nobody sees costs nothing.
 function followAgent() {
   listening = listening
-    .then((stop) => (document.hidden ? stop?.() : (stop ?? wyf.listen("console-status-changed", refresh))))
+    .then((stop) => (document.hidden ? stop?.() : (stop ?? wyf.listen("console-status-changed", hearOfStatus))))
     .catch(() => {});
   refresh();
+}
+
+function hearOfStatus() {
+  refresh();
+  document.dispatchEvent(new Event("agent-changed")); // for the settings
 }
 
 function hearOfChange() {
@@ -233,6 +248,7 @@ function startHome() {
     document.addEventListener(event, () => setTimeout(takeFocusBack, shortPause));
   document.addEventListener("keydown", changeSides);
   document.addEventListener("acted", refresh);
+  wyf.listen("sign-in-wanted", () => act(element("next-step"), openSignIn));
   startFrame(focusAgent);
   followSeeing();
 }

@@ -2,7 +2,11 @@
 // made for its log and for other programs, so the first words of one lead to its sentence here.
 
 const offline = "This computer seems to be offline. Try again once it is connected.";
-const damaged = "Tessel is damaged. Install it anew.";
+const installing = "Your agent is still being installed. Try again in a few minutes.";
+let isInstalling = false; // the agent's engine, for minutes after the first start
+export const noteInstallation = (status) => (isInstalling = status.installing === "engine");
+export const unlessInstalling = (words) => () => (isInstalling ? installing : words);
+const damaged = unlessInstalling("Tessel is damaged. Install it anew.");
 const busy = "Your agent is being restarted already. Try again in a minute.";
 const noFolder = "Your agent's folder can't be found. Restart Tessel, then try again.";
 const noAnswer = "Your agent did not answer. Make sure that it runs, then try again.";
@@ -57,7 +61,7 @@ const sentences = [
   // Voice
   [/^cloud rejected the preference change/, "The cloud refuses this choice. Nothing has changed."],
   [/^refusing to commit/, "That is no key. Copy it anew."],
-  [/^could not resolve the workspace/, noFolder],
+  [/^could not resolve the workspace/, unlessInstalling(noFolder)],
   [/^no cloud session/, "Nobody is signed in to the cloud. Do that first."],
 
   // The agent's tools and skills
@@ -93,7 +97,7 @@ const sentences = [
   [/^the installed Claude Code CLI is too old/, "Claude Code can't sign in. Repair it under Coding assistant."],
   [/^Signing in from a phone is not/, "Sign it in on this computer; that doesn't work from a phone."],
   [/^a login is already/, "A sign-in is open already. Finish that one first."],
-  [/^could not resolve the core's/, noFolder],
+  [/^could not resolve the core's/, unlessInstalling(noFolder)],
   [/^a runtime switch is already/, "Your agent is changing its coding assistant already. Give it a minute."],
   [/^the core runs from your own/, "You run your agent yourself, so its own settings say that."],
 
@@ -116,7 +120,7 @@ const sentences = [
   [/store of passwords is locked/, `${noPasswords} is locked. Unlock it, then try again.`],
   [/store of passwords/, `${noPasswords} does not answer. Log in to your desktop anew, then try again.`],
   [/No space left on device/, "The disk is full. Make room, then try again."],
-  [/not bundled|not resolvable|not found \(bundled/, damaged],
+  [/not bundled|not resolvable|not found \(bundled|reinstall the app/, damaged],
   [/^no update is pending/, "There is no newer version any more."],
   [/^the program is (ending|quitting)|^Tessel is quitting/, "Tessel is quitting."],
 ];

@@ -3,13 +3,14 @@
 import { h } from "./elements.js";
 import { PageTerminal, whenShown } from "./page_terminal.js";
 import { explain } from "./problems.js";
-import { startAgent } from "./start.js";
+import { restartAgent, startAgent } from "./start.js";
 
 export const core = { agentId: "@core:localhost", runtime: "kestrel" }; // there is one, whatever the id
 // Also whether it works with a key, of which its coding assistant alone says nothing.
 export const askAccount = () => wyf.invoke("agent_account_status", core);
 
-// The `runtime` while its terminal is open, and the `problem` of the last time; whether the agent `restarts` after it.
+// The `runtime` while its terminal is open; of the last time the `problem`, or which was signed in, the `done` one; whether
+// the agent `restarts` after it.
 export const signingIn = {};
 let tell = () => {}; // whoever waits for the end
 let last; // terminal
@@ -19,7 +20,7 @@ let linkProblem; // why a click on an address there did not open it
 const showChange = () => document.dispatchEvent(new CustomEvent("acted", { detail: {} }));
 
 function end(isSignedIn, problem) {
-  Object.assign(signingIn, { runtime: undefined, problem });
+  Object.assign(signingIn, { runtime: undefined, problem, done: isSignedIn ? signingIn.runtime : undefined });
   tell(isSignedIn);
   wyf.invoke("core_login_end").catch(() => {});
   showChange();
@@ -28,12 +29,14 @@ function end(isSignedIn, problem) {
 // Opens the terminal, and comes back with whether the person has signed in there.
 export function signIn(runtime) {
   tell(false);
-  Object.assign(signingIn, { runtime, problem: undefined });
+  Object.assign(signingIn, { runtime, problem: undefined, done: undefined });
   location.hash = "#/accounts";
   showChange();
   if (screen) whenShown(screen, () => last?.focus()); // who comes back to it has a code to paste
   return new Promise((resolve) => (tell = resolve));
 }
+
+addEventListener("hashchange", () => (signingIn.done = undefined)); // it was read
 
 // Who comes back from the browser later finds his agent restarted all the same.
 export const closeSignIn = () => end(false);
@@ -84,7 +87,9 @@ export async function finishSignIn({ runtime, outcome, reason }) {
   showChange();
   try {
     await startAgent("signed in");
-    await wyf.invoke("restart_core");
+    await restartAgent();
+  } catch (problem) {
+    signingIn.problem = explain(problem);
   } finally {
     signingIn.restarts = false;
     showChange();

@@ -10,8 +10,8 @@
 
 source "$(dirname "$0")/engine.sh"
 
-say() {
-    echo "install-private-cli: $*"
+say() { # to a person, or to a log
+    [[ -t 1 ]] && echo "${*^}." || echo "install-private-cli: $*"
 }
 fail() { # exit code, reason
     say "$2" >&2
@@ -38,8 +38,8 @@ case $(uname -m) in
     *) fail 5 "there is no $kind for this machine" ;;
 esac
 case $kind in
-    claude) package=@anthropic-ai/claude-code-linux-$platform@$version ;;
-    codex) package=@openai/codex@$version-linux-$platform ;;
+    claude) name="Claude Code" package=@anthropic-ai/claude-code-linux-$platform@$version megabytes=160 ;;
+    codex) name=Codex package=@openai/codex@$version-linux-$platform megabytes=175 ;;
     *) fail 2 "there is no CLI '$kind'" ;;
 esac
 digest_name=${kind^^}_SHA256_LINUX_${platform^^}
@@ -66,12 +66,12 @@ download=$(mktemp -d "$data/cli/.download.XXXXXX") && mkdir "$lock" && echo $$ >
     fail 1 "$data/cli cannot be written"
 trap 'rm -rf "$lock" "$download"' EXIT
 
-say "downloading $kind $version"
-show_size() { # for whoever watches; npm does not tell how much has come
+say "downloading $name $version"
+show_size() { # for whoever watches; npm does not tell how much has come, nor how much there is
     local bytes
     while sleep 1 && kill -0 $$; do
         bytes=$(du -sb "$download/cache" | cut -f 1)
-        ((bytes < 1000000)) || printf '\r%s MB ' $((bytes / 1000000))
+        ((bytes < 1000000)) || printf '\r%s of about %s MB ' $((bytes / 1000000)) "$megabytes"
     done 2>/dev/null 8<&-
 }
 [[ ! -t 1 ]] || show_size &

@@ -4,6 +4,7 @@
 
 #include <unistd.h>
 
+#include <atomic>
 #include <filesystem>
 #include <functional>
 #include <optional>
@@ -53,6 +54,7 @@ struct Engine {
     // A person leaves, and what he has left here is being deleted. Whoever keeps something of his elsewhere deletes it;
     // whoever knows something and would write it again forgets it. Told before and after.
     common::Listeners<std::stop_token> account_leaves{};
+    std::atomic<bool> being_installed = false;  // its files are copied, and the first time nothing works until then
     StartGate start_gate{};
     platform::NetworkEnvironment network{host};
     state::RuntimePreferences preferences{host.folders};

@@ -50,6 +50,7 @@ TEST(ConsoleStatusRecordTest, KeepsItsOrderAndLeavesOutWhatIsUnknown) {
                              .quota_overage = false,
                              .credential_state = "ok",
                              .model_alias = "opus",
+                             .installing = "engine",
                              .core_hold_reason = "h",
                              .engine_owner = "@o:x"};
     EXPECT_EQ(text_of(full),
@@ -60,7 +61,8 @@ TEST(ConsoleStatusRecordTest, KeepsItsOrderAndLeavesOutWhatIsUnknown) {
               R"("core_refusal_reason":"r","core_refusal_detail":"d","core_runtime":"claude",)"
               R"("accessibility_granted":true,"voice_creds":"none","voice_service_up":false,"core_idle":true,)"
               R"("core_step":"s","quota_5h_pct":null,"quota_reset_at":7,"quota_rejected":false,"quota_overage":false,)"
-              R"("credential_state":"ok","model_alias":"opus","core_hold_reason":"h","engine_owner":"@o:x"})");
+              R"("credential_state":"ok","model_alias":"opus","installing":"engine",)"
+              R"("core_hold_reason":"h","engine_owner":"@o:x"})");
 }
 
 class ConsoleStatusTest : public EngineTest {

@@ -321,6 +321,13 @@ TEST_F(OwnPage, TellsInAPersonsWordsWhatWentWrong) {
     answer("connect_code_handoff_cancel");
     earlier.answer(common::fail("cancelled"));
     EXPECT_EQ(answer("connect_code_handoff")["server"], Json("b.example"));
+
+    answers_["console_status"] = Json::Object{{"core_running", false}, {"installing", "engine"}};
+    emit("console-status-changed");
+    words_with("Installing your agent…");
+    type("Slack bot", "k3y");
+    take("write_channel_env").answer(common::fail("engine not bundled — cannot resolve …"));
+    words_with("Your agent is still being installed.");
 }
 
 TEST_F(OwnPage, SetsUpAnAgentAndSaysSo) {
@@ -338,15 +345,15 @@ TEST_F(OwnPage, SetsUpAnAgentAndSaysSo) {
         Call install = take("claude_install_start");
         EXPECT_EQ(install.arguments["runtime"], Json("codex"));
         EXPECT_GT(install.arguments["cols"].as_number(), 40);
-        install.channel(*install.arguments["onOutput"].as_text())->send_bytes("160 MB", {});
+        install.channel(*install.arguments["onOutput"].as_text())->send_bytes("\r79 of about 175 MB ", {});
         install.answer(Json());
         words_with("Installing Codex");
+        emit("key", Json::Object{{"key", "Escape"}});
+        words_with("when it is done.\n79 of about 175 MB are here.");
     };
     take_installation();
     emit("claude-install-exit", Json::Object{{"ok", false}, {"code", 6}, {"reason", "no-curl"}});
-    words_with("Install the package nodejs on this computer first.");
-    emit("key", Json::Object{{"key", "Escape"}});
-    words_with("Codex is not installed\nInstall the package nodejs");  // also beside the agent
+    words_with("Codex is not installed\nInstall the package nodejs");
     press("Try again");
     take_installation();
     answers_["claude_install_check"] = Json::Object{{"installed", true}};
@@ -450,7 +457,9 @@ TEST_F(OwnPage, HasTheAgentReadWhatItHasNotReadYet) {
     answer("claude_import_queue");
 
     answers_["claude_install_check"] = Json::Object{{"installed", false}};
-    press("Codex");
+    press("Codex");  // which an arrow key does, too
+    words_with("Install Codex?");
+    press("Install");
     EXPECT_EQ(answer("set_core_runtime")["runtime"], Json("codex"));
     EXPECT_EQ(answer("claude_install_start")["runtime"], Json("codex"));
 }

@@ -84,7 +84,7 @@ function showOthers({ usingApiKey, account, coreRuntime: runtime }, saved, tool)
     });
   // One from its environment counts before any account.
   if (usingApiKey && runtime === "claude") return row("Your own key", { text: "Your agent uses it." });
-  const isSaved = saved?.some(({ current }) => current);
+  const isSaved = saved?.some(({ current, label }) => current || label === account); // which may be that of a moment ago
   return [
     isSignedIn && !isSaved && row(account ?? "Your own key", { text: "Your agent uses it." }),
     row(
@@ -95,6 +95,7 @@ function showOthers({ usingApiKey, account, coreRuntime: runtime }, saved, tool)
         actions: [button("Sign in", () => void signIn(runtime), { main: !isSignedIn })],
       },
       signingIn.problem && h("p", { class: "wide problem", role: "alert" }, signingIn.problem),
+      isSignedIn && signingIn.done && h("p", { class: "wide", role: "status" }, `You are signed in to ${names[signingIn.done]}.`),
     ),
   ];
 }

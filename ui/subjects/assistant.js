@@ -28,8 +28,10 @@ export const events = {
 
 async function change(runtime, agent, tell) {
   if (!agent?.core_running) {
-    await choose(runtime);
     const isInstalled = (await wyf.invoke("claude_install_check", { runtime }))?.installed;
+    const text = "Your agent needs it to start. That takes a few minutes.";
+    if (!isInstalled && !(await ask(`Install ${names[runtime]}?`, text, "Install", "Not now"))) return false;
+    await choose(runtime);
     if (isInstalled) await startAgent("another coding assistant was chosen");
     else install(runtime); // and then starts it
     return;

@@ -1,4 +1,5 @@
 import { button, describeSize, group, row, when } from "../elements.js";
+import { unlessInstalling } from "../problems.js";
 
 // What each check is about.
 const parts = {
@@ -73,7 +74,7 @@ const words = {
   ports: ({ holder, port }) =>
     `${holder ? `The program ${holder}` : "A program of another user"} uses port ${port}. End it, then check again.`,
   "stray-kestrel": ({ pid }) => `Another copy of them runs as process ${pid}. End it, then check again.`,
-  bundle: () => "Some are missing. Restart Tessel, which brings them, then check again.",
+  bundle: unlessInstalling("Some are missing. Restart Tessel, which brings them, then check again."),
   "download-host": (facts) => inDownload[facts.reason](facts),
   "browser-launch": () => "None is set to open links. Choose one in the system's settings, then check again.",
   clock: ({ skew_secs: skew }) => `It is ${Math.round(Math.abs(skew) / 60)} minutes off. Set it, then check again.`,

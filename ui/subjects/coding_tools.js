@@ -12,10 +12,12 @@ const askEach = (command) =>
 export const asks = {
   current: () => wyf.invoke("get_core_runtime"),
   agent: askAccount,
+  status: () => wyf.invoke("console_status"),
   ...Object.fromEntries([...askEach("claude_install_check"), ...askEach("claude_auth_check")]),
 };
 
 export const events = { "claude-install-exit": finishInstallation };
+export const followsAgent = true; // which may be installing one
 
 const showInstallation = (runtime) =>
   row(
@@ -38,11 +40,12 @@ function describeAccount(known, agent) {
 }
 
 // What is so, and the one thing to do next.
-function describe(runtime, tool, account, isCurrent) {
+function describe(runtime, tool, account, isCurrent, isComing) {
   const step = (label, action) => [button(label, action, { main: isCurrent })];
   const setUp = (label) =>
     installing.runtime ? [] : step(installing.failed === runtime ? "Try again" : label, () => void install(runtime));
   if (!tool) return { text: "Looking…" };
+  if (!tool.installed && isComing) return { text: "Being installed. This takes a few minutes." };
   if (!tool.installed) return { text: "Not installed", actions: setUp("Install") };
   if (!tool.version) return { text: "Installed, but it does not start", actions: setUp("Repair") };
   return {
@@ -51,7 +54,7 @@ function describe(runtime, tool, account, isCurrent) {
   };
 }
 
-export const show = ({ current, agent, ...facts }) =>
+export const show = ({ current, agent, status, ...facts }) =>
   group(
     "On this computer",
     runtimes.map((runtime) => {
@@ -64,7 +67,7 @@ export const show = ({ current, agent, ...facts }) =>
       const problem = installing.failed === runtime && installing.problem;
       return row(
         names[runtime],
-        describe(runtime, tool, words, runtime === current.value),
+        describe(runtime, tool, words, runtime === current.value, runtime === status.value?.installing),
         problem && h("p", { class: "wide problem", role: "alert" }, problem),
       );
     }),
