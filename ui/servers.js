@@ -6,6 +6,9 @@ const makersServer = "wayfarer.example"; // that of the primary lane
 const letters = { _d: ".", _h: "-", _u: "_" };
 const nameServer = (lane) => (lane === "primary" ? makersServer : lane.replace(/_[dhu]/g, (code) => letters[code]));
 
+// The `server` that the person wants to remove, until subjects/start_over.js shows what goes with it.
+export const leaving = {};
+
 export const addressOf = (server) => `https://${server}`;
 
 // Those that were added in the browser. The agent's engine looks after them, and the program lists only its own.

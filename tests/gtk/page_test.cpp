@@ -385,6 +385,14 @@ TEST_F(OwnPage, HasOnlyWordsInTheGlance) {
     emit("key", Json::Object{{"key", "Escape"}});
     take("plugin:window|hide");
     EXPECT_EQ(calls_["core_terminal_attach"], 0);
+
+    // A sign-in needs a terminal.
+    answers_["console_status"] =
+        Json::Object{{"core_running", false}, {"core_runtime", "claude"}, {"core_refusal_reason", "claude-not-authed"}};
+    emit("core-no-agent");
+    press("Sign in");
+    EXPECT_EQ(answer("plugin:event|emit")["event"], Json("sign-in-wanted"));
+    EXPECT_EQ(answer("plugin:window|show")["label"], Json("main"));
 }
 
 TEST_F(OwnPage, KeepsItsSettingsUsableWhateverTheProgramDoes) {
@@ -758,6 +766,13 @@ TEST_F(OwnPage, ConnectsTheAgentAndMovesItBetweenServers) {
         EXPECT_TRUE(words.contains(said)) << said << " in\n" << words;
     press("Keep running");
     EXPECT_EQ(answer("start_sign_in_lane")["lane"], Json("primary"));
+    for (const auto& [state, said] : {std::pair("reconnecting", "can't reach it just now."),
+                                      std::pair("auth_rejected", "It refuses your agent."),
+                                      std::pair("connected", "Your agent is here.")}) {
+        answers_["console_status"] = Json::Object{{"core_running", true}, {"gateway_state", state}};
+        emit("console-status-changed");
+        words_with(said);
+    }
     type("Slack bot", "k3y");
     EXPECT_EQ(answer("write_channel_env")["entries"], Json(Json::Object{{"SLACK_BOT_TOKEN", "k3y"}}));
 
@@ -1100,6 +1115,10 @@ TEST_F(OwnPage, StartsOverAtOneServerAndSaysWhatBecameOfEachItem) {
     press(state::Addresses().product_domains.front().c_str());
     words_with("connection to " + state::Addresses().product_domains.front());
     press("two.example");
+    words_with("connection to two.example");
+    press("Cancel");
+    press("Connections");
+    press("Remove");  // the first one
     words_with("connection to two.example");
     const auto start_over = [&] {
         press("Start over");

@@ -1,5 +1,5 @@
 import { ask, button, field, group, note, row, when } from "../elements.js";
-import { addressOf, readServers, rememberServer } from "../servers.js";
+import { addressOf, leaving, readServers, rememberServer } from "../servers.js";
 import { keepPromise } from "../start.js";
 
 const title = "Your agent must be let in again";
@@ -22,7 +22,10 @@ export const asks = {
   servers: readServers,
   keys: readKeys,
   stand: () => wyf.invoke("agent_stand_view"),
+  agent: () => wyf.invoke("console_status"),
 };
+
+export const followsAgent = true;
 
 export const events = { "reenroll-state": () => {}, "core-connect-offer": () => {} };
 
@@ -121,13 +124,35 @@ async function connect(code, tell) {
   return outcomes.some((text) => text.includes("gateway restarting")) ? joinServer(server) : outcome;
 }
 
-function showServer({ lane, name, isActive, isAdded, isKept }) {
-  if (isAdded) return row(name, { text: "You have added it in your browser." });
-  if (isActive) return row(name, { text: "Your agent is here." });
+// A connection is all that the agent has to do with a server, so without it the agent starts over there.
+const remove = (server) =>
+  button("Remove", async () => {
+    leaving.server = server;
+    location.hash = "#/this-program";
+  });
+
+// Also of a server that it has reached before.
+const troubles = {
+  reconnecting: "Your agent can't reach it just now. It goes on trying.",
+  auth_rejected: "It refuses your agent. Get a new code there.",
+};
+
+function describeActive({ core_running: isRunning, gateway_state: state } = {}) {
+  if (isRunning === false) return "Your agent is here when it runs.";
+  return troubles[state] ?? "Your agent is here.";
+}
+
+function showServer({ lane, name, isActive, isAdded, isKept }, agent) {
+  if (isAdded) return row(name, { text: "You have added it in your browser.", actions: [remove(name)] });
+  if (isActive) return row(name, { text: describeActive(agent), actions: [remove(name)] });
   const keep = button("Keep running", () => wyf.invoke("start_sign_in_lane", { lane }).then(() => {}));
   return row(name, {
     text: isKept ? "Keeps running." : "Rests while your agent is elsewhere.",
-    actions: [!isKept && keep, button("Switch", () => moveTo(addressOf(name)).then(() => {}))].filter(Boolean),
+    actions: [
+      !isKept && keep,
+      button("Switch", () => moveTo(addressOf(name)).then(() => {})),
+      remove(name),
+    ].filter(Boolean),
   });
 }
 
@@ -136,12 +161,12 @@ const showKey = (channel, key, name, isSet) =>
     wyf.invoke("write_channel_env", { channel, entries: { [key]: value } }).then(() => {}),
   );
 
-export const show = ({ reenrolment, offer, servers, keys, stand }) => [
+export const show = ({ reenrolment, offer, servers, keys, stand, agent }) => [
   group(
     "Where your agent can be reached",
     reenrolment.value?.status === "pending" && showReenrolment(reenrolment.value),
     offer.value ? showOffer(offer.value) : joined && note(joined),
-    when(servers, (servers) => servers.map(showServer)),
+    when(servers, (servers) => servers.map((server) => showServer(server, agent.value))),
     stand.value?.stand_id && note(`People there know it as ${stand.value.stand_id}.`),
     field("Chat server", { text: "You confirm it in your browser.", hint: "chat.example.org", does: "Add" }, add),
     field("Connect code", { text: "Where the server gave you one.", secret: true, does: "Connect" }, connect),

@@ -1,13 +1,13 @@
 import { account } from "../chat_account.js";
 import { ask, button, choice, describeSize, group, h, onOff, row } from "../elements.js";
 import { explain } from "../problems.js";
-import { addressOf, forgetServer, readServers } from "../servers.js";
+import { addressOf, forgetServer, leaving, readServers } from "../servers.js";
 import { isStartPromised, promiseStart, startAgent } from "../start.js";
 
 let plan; // of what would go: the `server`, its `items`, and the ids of those that are `wanted`
 let results; // what became of each item
 
-export const asks = { servers: readServers };
+export const asks = { servers: readServers, chosen: lookAtChosen };
 
 // By the program's names for them: what is done, a few words about it, and what it has become then.
 const words = {
@@ -41,6 +41,14 @@ async function look(server) {
   const wanted = items.filter(({ required, checked }) => required || checked);
   results = undefined;
   plan = { server, items, wanted: new Set(wanted.map(({ id }) => id)) };
+}
+
+// Whoever wants to remove a server comes from Connections, and this stands at the end of a long place.
+async function lookAtChosen() {
+  if (!leaving.server) return;
+  await look(leaving.server);
+  delete leaving.server;
+  setTimeout(() => document.querySelector("[aria-label='Start over'] .main")?.focus());
 }
 
 // Of a reset that has failed the program tells in one text: "Reset stopped. stop-engine: done; connection: failed (…)".
@@ -119,7 +127,9 @@ const isUnfinished = ({ items }) => items.some(({ outcome }) => ["failed", "not-
 
 // Whoever comes back later begins anew, or goes on where it has failed: the server may no longer count as connected.
 addEventListener("hashchange", ({ oldURL }) => {
-  if (oldURL.endsWith("#/this-program") && results && !isUnfinished(results)) results = undefined;
+  if (!oldURL.endsWith("#/this-program")) return;
+  delete leaving.server;
+  if (results && !isUnfinished(results)) results = undefined;
 });
 
 export function show({ servers: { value: servers = [] } }) {
