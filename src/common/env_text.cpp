@@ -1,5 +1,6 @@
 #include "common/env_text.hpp"
 
+#include <algorithm>
 #include <cstring>
 
 #include "common/text.hpp"
@@ -67,6 +68,12 @@ EnvValues env_values(std::string_view text) {
         values.insert_or_assign(std::string(trim(line.substr(0, equals))), shell_value(line.substr(equals + 1)));
     }
     return values;
+}
+
+bool is_plain_value(std::string_view value) {
+    return !value.empty() && value.size() <= 4096 && std::ranges::all_of(value, [](char letter) {
+        return letter > ' ' && letter <= '~' && letter != '"' && letter != '\'' && letter != '\\';
+    });
 }
 
 Result<std::string> set_env_value(std::string_view text, std::string_view key, const std::optional<std::string>& value,

@@ -25,6 +25,9 @@ EnvValues env_values(std::string_view text);
 std::string shell_value(
     std::string_view text);  // as such a value stands there; one whose quotes don't match, unchanged
 
+// Whether a value needs no quotes, as a key or token doesn't: printable ASCII without blanks, quotes and backslashes.
+bool is_plain_value(std::string_view value);
+
 enum class EnvQuotes { none, single };  // single: as a shell writes them
 enum class EnvPlace { same, end };      // where the line of a key goes that is there already
 

@@ -35,13 +35,6 @@ Result<std::map<std::string, bool>> channel_env_status(engine::Engine& engine, c
     return status;
 }
 
-// The file has no quotes.
-bool is_plain(const std::string& value) {
-    return !value.empty() && value.size() <= 4096 && std::ranges::all_of(value, [](char letter) {
-        return letter > ' ' && letter <= '~' && letter != '"' && letter != '\'' && letter != '\\';
-    });
-}
-
 Result<std::string> write_channel_env(engine::Engine& engine, const std::string& channel, const Entries& entries) {
     TRY(const auto file, channel_file(engine, channel));
     if (entries.empty()) return fail("no entries given");
@@ -50,7 +43,7 @@ Result<std::string> write_channel_env(engine::Engine& engine, const std::string&
         if (std::ranges::count(known, variable) == 0)
             return fail("key '" + variable + "' is not a known " + channel +
                         " token (want one of: " + common::join(known, ", ") + ")");
-        if (!is_plain(value))
+        if (!common::is_plain_value(value))  // the file has no quotes
             return fail("value for '" + variable +
                         "' rejected (empty, too long, or contains whitespace/quotes/control characters)");
     }

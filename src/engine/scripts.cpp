@@ -79,7 +79,8 @@ Json printed_object(const std::string& output, Printed which) {
     Json found = object_in(text);
     if (!found.is_null()) return found;
     for (const std::string_view line : common::lines(text)) {
-        Json object = object_in(line.substr(std::min(line.find('{'), line.size())));  // something may stand before it
+        const size_t start = which == Printed::last ? std::min(line.find('{'), line.size()) : 0;
+        Json object = object_in(line.substr(start));
         if (object.is_null()) continue;
         found = std::move(object);
         if (which == Printed::first) break;

@@ -62,7 +62,7 @@ private:
 };
 
 // The first or last object in what a script has printed; null when there is none. Each stands on a line of its own,
-// unless the whole output is one.
+// unless the whole output is one. Before the last one, that line may say something else.
 enum class Printed { first, last };
 common::Json printed_object(const std::string& output, Printed which);
 

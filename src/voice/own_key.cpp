@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/digest.hpp"
+#include "common/env_text.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
@@ -22,6 +23,8 @@ Result<Secret> checked(const std::string& value) {
     std::string key = value.substr(start, value.find_last_not_of("\r\n") + 1 - start);
     if (key.find_first_of("\r\n") != std::string::npos) return fail("refusing to commit a key with a line break");
     if (common::strip_control_chars(key) != key) return fail("refusing to commit a key with a control character");
+    if (!common::is_plain_value(common::trim(key)))
+        return fail("refusing to commit a key with blanks, quotes or accents");
     return Secret(std::move(key));
 }
 

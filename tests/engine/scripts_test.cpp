@@ -22,7 +22,7 @@ protected:
 TEST_F(ScriptsTest, AreAskedInTheirOwnLanguage) {
     write(folder / "a.sh", "read -r line; echo \"{\\\"$1\\\":\\\"$line$MORE ${PWD##*/}\\\"}\"");
     write(layout.engine_dir() / "b.py",
-          "import json, sys\nprint('so:')\nprint(json.dumps({'n': 1}))\nprint('done: {\"n\":2}')\n"
+          "import json, sys\nprint('so: {\"n\":0}')\nprint(json.dumps({'n': 1}))\nprint('done: {\"n\":2}')\n"
           "sys.exit(3)");
     write(folder / "c.mjs", "this runs in a stand-in");
     write_program(layout.engine_dir() / "runtime/node/bin/node", "printf '{\\n\"node\": \"%s\"}' \"$2\"");

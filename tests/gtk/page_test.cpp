@@ -1029,6 +1029,22 @@ TEST_F(OwnPage, SetsUpAgentsOnThisComputer) {
     EXPECT_EQ(asked["resumeSession"], Json("2"));
     words_with("@a:b could not be set up on Codex.\nIt is back on Claude Code.\nno room");
 
+    // Two that it has there already, and one that goes wrong altogether.
+    const auto set_up = [&](const char* served) {
+        type("Set up an agent", "@a:b");
+        answer("bunting_local_preflight", check(nullptr, nullptr, served));
+        words_with("Its token");
+        type("Its token", "t0ken");
+        return take("bunting_local_install");
+    };
+    set_up("codex").answer(Json::Object{{"ok", false}, {"stage", "uninstall"}, {"lines", Json::Array{"error: busy"}}});
+    words_with("It is still there, but could not be changed.\nbusy");
+    set_up("claude").answer(Json::Object{
+        {"ok", false}, {"stage", "resume-not-applied"}, {"installed", true}, {"lines", Json::Array{"error: no"}}});
+    words_with("It runs, but not as you wanted.");
+    set_up("codex").answer(common::fail("the token is not one line"));
+    words_with("@a:b could not be set up on Codex.\nThe token is not one line.");
+
     // Who leaves gives the reservation back, or nobody could set anything up for a while.
     type("Set up an agent", "@c:d");
     answer("bunting_local_preflight", check(nullptr, nullptr, nullptr));
@@ -1036,7 +1052,7 @@ TEST_F(OwnPage, SetsUpAgentsOnThisComputer) {
     emit("key", Json::Object{{"key", "Escape"}});
     EXPECT_EQ(answer("bunting_local_release")["reservation"], Json("0123"));
 
-    // It is on Claude Code still, which has a limit.
+    // Its coding assistant has a limit.
     answers_["read_usage_snapshot"] = Json::Object{{"providers", Json::Array{}}};
     answers_["agent_usage"] = Json::Object{
         {"status", "ok"}, {"windows", Json::Array{Json::Object{{"kind", "session_5h"}, {"used_pct", 42}}}}};

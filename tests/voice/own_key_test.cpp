@@ -47,6 +47,7 @@ TEST_F(OwnKeyTest, ChangesNothingWhenItCannotBeKept) {
         {name, "   ", "!refusing to commit an empty key"},
         {name, "k\nX=1", "!refusing to commit a key with a line break"},
         {name, "k\x1b", "!refusing to commit a key with a control character"},
+        {name, "ké", "!refusing to commit a key with blanks, quotes or accents"},
     };
     for (const auto& [name, value, error] : cases) EXPECT_EQ(commit(name, value), error);
 

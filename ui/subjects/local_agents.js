@@ -70,15 +70,21 @@ async function check(id, runtime, replaceOther = false) {
 
 const checkAgain = () => check(plan.id, plan.runtime, plan.replaceOther);
 
+// An agent that could not be removed before its new set-up is still there.
+const isGone = ({ previousRemoved, installed, stage }, { runtime, served }) =>
+  previousRemoved || (served === runtime && !installed && stage !== "uninstall");
+
 // What became of the agent when it could not be set up.
-function describeFailure({ lines, rolledBack, previousRemoved, previousKept, installed }, { runtime, served }) {
+function describeFailure(result, about) {
+  const { lines, rolledBack, previousKept, installed, stage } = result;
+  const { runtime, served } = about;
   const former = names[served];
   const reason =
     lines.findLast((line) => line.startsWith("error: "))?.slice(7) ?? lines.at(-1) ?? "It did not say why.";
   if (rolledBack) return [`It is back on ${former}.`, reason];
   if (previousKept) return [`It is still on ${former}, which could not be removed.`, reason];
-  if (previousRemoved || (served === runtime && !installed))
-    return ["It no longer runs on this computer. Set it up again.", reason];
+  if (isGone(result, about)) return ["It no longer runs on this computer. Set it up again.", reason];
+  if (served === runtime && stage === "uninstall") return ["It is still there, but could not be changed.", reason];
   return [installed ? "It runs, but not as you wanted." : "Nothing was set up.", reason];
 }
 
@@ -89,11 +95,13 @@ async function setUp(token) {
   let result;
   try {
     result = await change(() => wyf.invoke("bunting_local_install", { reservation, token, resumeSession }));
+  } catch (problem) {
+    return void (outcome = [`${id} could not be set up on ${names[about.runtime]}.`, explain(problem)]);
   } finally {
     plan = undefined;
   }
-  if (result.ok) remember(id, about.runtime);
-  else if (result.previousRemoved || (about.served === about.runtime && !result.installed)) remember(id);
+  if (result.installed) remember(id, about.runtime);
+  else if (isGone(result, about)) remember(id);
   else if (about.served) remember(id, about.served);
   last = {};
   outcome = result.ok

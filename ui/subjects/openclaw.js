@@ -43,7 +43,7 @@ async function connect(connectCode, tell) {
     : retrySameCode
       ? "You can use the same code again."
       : "The code was not used.";
-  throw `${explain(reason)} ${advice}`;
+  throw `${reason === "busy" ? "Your chat server is busy. Try again in a minute." : explain(reason)} ${advice}`;
 }
 
 const cancel = button("Cancel", async () => void (plan = undefined));
