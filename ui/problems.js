@@ -25,6 +25,7 @@ const sentences = [
   ],
 
   // Chat servers
+  [/^the agent identity is incomplete/, "That is no agent's name. One looks like @name:chat.example.org."],
   [/^not a homeserver name|^invalid homeserver|^empty homeserver|^homeserver /, noServerName],
   [/^value for '.*' rejected/, "That is no key: it has no blanks, quotes or accents. Copy it anew."],
   [/^HANDOFF_/, "Your browser sent no answer in time. Add the server again."],

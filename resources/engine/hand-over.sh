@@ -25,8 +25,15 @@ takes_a_message() {
 [[ $(core_activity) == idle ]] && takes_a_message || exit 1
 archived=$workspace/tasks/archive/${1##*/}
 mkdir -p "${archived%/*}" && touch "$1" && mv "$1" "$archived" || exit # as new, for old ones are removed there
+case $(basename "$1"):$(sed -n 's/^source: //p' "$archived" | head -n 1) in
+    *:context-drop) words="Here is something that I show you" ;;
+    *:screenshot) words="Here is my screen" ;;
+    *:video-clip) words="Here is a film of my screen" ;;
+    task-claude-import-*) words="Please read what I have done with Claude Code before" ;;
+    *) words="I have a task for you" ;;
+esac
 # Pasted, it reaches the core also while its user scrolls, and no key comes between.
-on_tmux set-buffer -b task "Please do what the task in $archived asks for." \; paste-buffer -p -b task -t "=$session:" \; \
+on_tmux set-buffer -b task "$words. Do what $archived asks for." \; paste-buffer -p -b task -t "=$session:" \; \
     set-buffer -b task $'\n' \; paste-buffer -d -b task -t "=$session:" && exit
 mv "$archived" "$1"
 exit 1

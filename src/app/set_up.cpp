@@ -102,6 +102,13 @@ shell::Size first_size(const std::optional<shell::Monitor>& monitor) {
             std::max(std::min(logical(monitor->size.height) - 130, 1100), 480)};
 }
 
+std::optional<shell::Position> in_the_middle(const std::optional<shell::Monitor>& monitor, shell::Size size) {
+    if (!monitor) return {};
+    const auto& [position, screen, scale] = *monitor;
+    return shell::Position{position.x + static_cast<int>(screen.width / scale - size.width) / 2,
+                           position.y + static_cast<int>(screen.height / scale - size.height) / 2};
+}
+
 }  // namespace
 
 // Most launches are done before anybody could read it.
@@ -115,14 +122,18 @@ void Program::show_first_run_notice() {
 }
 
 void Program::open_first_run_notice() {
+    constexpr shell::Size size{460, 150};
     const auto outcome = shell_.open_window({
         .label = "first-run-notice",
         .title = std::string(product_name),
         .url = page_of_words(
             "Tessel is getting ready",
             "Setting up after an install or an update takes a few minutes. This window closes by itself."),
-        .size = {460, 150},
+        .size = size,
+        .position = in_the_middle(shell_.primary_monitor(), size),
         .background = 0xffffff,
+        .decorated = false,
+        .on_top = true,  // and so it takes no keyboard
         .may_navigate = [](const std::string& url) { return url.starts_with("data:"); },
     });
     if (!outcome) common::print_error("first-run-notice: could not create the window");

@@ -78,7 +78,8 @@ common::Result<std::unique_ptr<SingleInstance>> SingleInstance::claim(const std:
         if (lock.error().kind != common::ErrorKind::timed_out) return std::move(lock).failure();
         if (hand_over(directory.get(), start)) return nullptr;
         if (clock.now() >= end)
-            return common::fail("another copy is running but does not answer", common::ErrorKind::timed_out);
+            return common::fail("Another copy of it runs, but does not answer. Log out and in again.",
+                                common::ErrorKind::timed_out);
         lock = platform::lock_file(folder / "quill.lock", clock, 100ms);
     }
 

@@ -19,7 +19,8 @@ std::string page_of_words(const std::string& title, const std::string& text) {
 <title>Tessel</title>
 <style>
     body { font: 15px/1.5 system-ui, sans-serif; text-align: center; margin: 0; height: 100vh;
-           display: grid; place-content: center; padding: 0 18px; box-sizing: border-box; color: #202020; background: white }
+           display: grid; place-content: center; padding: 0 18px; box-sizing: border-box; color: #202020;
+           background: white; border: 1px solid #8b887f }
 </style>
 )";
     const std::string words = "<p>" + title + "</p>\n<p>" + text + "</p>\n";

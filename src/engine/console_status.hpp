@@ -53,7 +53,7 @@ struct ConsoleStatus {
     std::optional<bool> quota_overage;
     std::optional<std::string> credential_state;
     std::optional<std::string> model_alias;
-    std::optional<bool> model_pending = {};  // the core that runs does not have it yet
+    std::optional<bool> model_pending = {};      // the core that runs does not have it yet
     std::optional<std::string> installing = {};  // just now: "engine", "claude" or "codex"
     std::optional<std::string> core_hold_reason;
     std::optional<std::string> engine_owner;
@@ -81,8 +81,7 @@ struct ConsoleStatus {
             omitted("quota_rejected", &Status::quota_rejected), omitted("quota_overage", &Status::quota_overage),
             omitted("credential_state", &Status::credential_state), omitted("model_alias", &Status::model_alias),
             omitted("model_pending", &Status::model_pending), omitted("installing", &Status::installing),
-            omitted("core_hold_reason", &Status::core_hold_reason),
-            member("engine_owner", &Status::engine_owner));
+            omitted("core_hold_reason", &Status::core_hold_reason), member("engine_owner", &Status::engine_owner));
     }
 };
 

@@ -766,9 +766,9 @@ TEST_F(OwnPage, ConnectsTheAgentAndMovesItBetweenServers) {
         EXPECT_TRUE(words.contains(said)) << said << " in\n" << words;
     press("Keep running");
     EXPECT_EQ(answer("start_sign_in_lane")["lane"], Json("primary"));
-    for (const auto& [state, said] : {std::pair("reconnecting", "can't reach it just now."),
-                                      std::pair("auth_rejected", "It refuses your agent."),
-                                      std::pair("connected", "Your agent is here.")}) {
+    for (const auto& [state, said] :
+         {std::pair("reconnecting", "can't reach it just now."), std::pair("auth_rejected", "It refuses your agent."),
+          std::pair("connected", "Your agent is here.")}) {
         answers_["console_status"] = Json::Object{{"core_running", true}, {"gateway_state", state}};
         emit("console-status-changed");
         words_with(said);
@@ -1068,7 +1068,7 @@ TEST_F(OwnPage, LooksAfterTheAgentsThatTheEngineRuns) {
     words_with("Run by your agent's engine");
     type("New agent", "Ann");
     const std::pair<const char*, const char*> questions[] = {{"Its name on its chat server", "@ann:x"},
-                                                             {"Where that server's API is", "https://x/api"},
+                                                             {"The address of that server", "https://x/api"},
                                                              {"Its token", "t0ken"}};
     for (const auto& [question, text] : questions) {
         words_with(question);

@@ -11,7 +11,7 @@ let renewed; // the id of the one that gets a new token
 // What is asked for one after the other, by the names that the program gives it.
 const questions = {
   agentId: ["Its name on its chat server", { hint: "@name:server" }],
-  apiBase: ["Where that server's API is", { hint: "https://chat.example.org/api" }],
+  apiBase: ["The address of that server", { text: "It ends with /api.", hint: "https://chat.example.org/api" }],
   token: ["Its token", { text: "From that server.", secret: true }],
 };
 

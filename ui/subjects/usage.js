@@ -82,7 +82,7 @@ function showWindow({ kind, used_pct: used, resets_at: reset }) {
 // How old the figures are, or why there are no newer ones.
 function describeAge({ status, source, error, as_of: time, windows }, fetched) {
   if (source) return `Its provider can't be reached. Your agent heard this ${describe(time)}.`;
-  if (status === "ok") return `${windows.length ? "Asked" : "No limits were told"} ${describe(fetched)}.`;
+  if (status === "ok") return `${windows.length ? "" : "Its provider names no limits. "}Asked ${describe(fetched)}.`;
   const reason = {
     token_expired:
       "Its sign-in has run out. Come back once your agent has worked; if that doesn't help, sign in again.",
