@@ -68,6 +68,39 @@ TEST_F(GtkShell, GivesAPageAPictureOfItsFrames) {
     EXPECT_EQ(call.arguments, (Json::Array{100, 50, "255,0,0,255", "0,255,0,255"}));
 }
 
+// Whoever reads the screen may have come after the page.
+TEST_F(GtkShell, TellsAScreenReaderWhereTheFocusIs) {
+    open(
+        "document.body.innerHTML = '<button>a</button>'; await wyf.invoke('focus'); "
+        "document.querySelector('button').focus()");
+    const Call call = calls.pop();
+    g_autoptr(GDBusConnection) desktop = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+    g_autoptr(GVariant) answer =
+        g_dbus_connection_call_sync(desktop, "org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress", nullptr,
+                                    nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr);
+    ASSERT_TRUE(answer);
+    const char* address = nullptr;
+    g_variant_get(answer, "(&s)", &address);
+    constexpr int flags =
+        G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION;
+    g_autoptr(GDBusConnection) bus =
+        g_dbus_connection_new_for_address_sync(address, GDBusConnectionFlags(flags), nullptr, nullptr, nullptr);
+    Queue<std::string> told;
+    const auto hear =
+        +[](GDBusConnection*, const char*, const char*, const char*, const char*, GVariant* about, gpointer told) {
+            const char* state = nullptr;
+            g_variant_get_child(about, 0, "&s", &state);
+            static_cast<Queue<std::string>*>(told)->push(state);
+        };
+    const guint listener =
+        g_dbus_connection_signal_subscribe(bus, nullptr, "org.a11y.atspi.Event.Object", "StateChanged", nullptr,
+                                           nullptr, G_DBUS_SIGNAL_FLAGS_NONE, hear, &told, nullptr);
+    call.answer(Json());
+    while (told.pop() != "focused") {
+    }
+    g_dbus_connection_signal_unsubscribe(bus, listener);
+}
+
 TEST_F(GtkShell, KeepsTheOrderOfCalls) {
     open("for (let number = 0; number < 3000; ++number) wyf.invoke('next', { number })");
     for (int number = 0; number < 3000; ++number) {

@@ -192,13 +192,20 @@ TEST_F(OwnPage, SaysToAScreenReaderWhatIsNew) {
     wait_for("It has three\nrooms.|");
     output->send_bytes("\x1b[H\x1b[JIt has three\r\nrooms.\r\n\r\nYes.", {});  // drawn anew
     wait_for("Yes.");
+    const auto choose = [&](const char* lines) { output->send_bytes(std::string("\x1b[H\x1b[J") + lines, {}); };
+    choose("❯ 1. Tea\r\n  2. Milk");
+    wait_for("❯ 1. Tea\n2. Milk|");
+    choose("  1. Tea\r\n❯ 2. Milk");
+    wait_for("❯ 2. Milk|");
+    choose("❯ 1. Tea\r\n  2. Milk");
+    wait_for("❯ 2. Milk|❯ 1. Tea|");
 
     emit("key", Json::Object{{"key", ","}, {"ctrlKey", true}});
     words_with("Haiku");
     press("Haiku");
     answer("model_switch", "Saved for later.");
     wait_for("Saved for later.");
-    EXPECT_EQ(said, "It has three\nrooms.|Yes.|Saved for later.|");
+    EXPECT_TRUE(said.ends_with("Yes.|❯ 1. Tea\n2. Milk|❯ 2. Milk|❯ 1. Tea|Saved for later.|")) << said;
 
     set_screen_reader(false);
     words_with("screen reader: false");

@@ -34,12 +34,18 @@
     const known = said.get(region) ?? new Map();
     const lines = new Map();
     const counts = new Map();
+    // In a menu, the chosen line has a mark. One that has only lost it is no news, and will be when it is chosen again.
+    const chosen = new Map();
+    const shown = linesOf(region);
+    for (const [name, { words }] of known)
+      if (/^[❯›]/.test(words) && !shown.includes(words)) chosen.set(words.slice(1).trim(), name);
     const silent = [...region.querySelectorAll("[aria-live=off]")].flatMap(linesOf);
-    for (const words of linesOf(region)) {
+    for (const words of shown) {
       const count = (counts.get(words) ?? 0) + 1; // there may be several of it
       counts.set(words, count);
       const name = `${count} ${words}`;
-      const isSaid = isOld || silent.includes(words) || !/[\p{L}\p{N}\p{Extended_Pictographic}]/u.test(words);
+      const wasChosen = known.delete(chosen.get(words));
+      const isSaid = isOld || wasChosen || silent.includes(words) || !/[\p{L}\p{N}\p{Extended_Pictographic}]/u.test(words);
       lines.set(name, { since: now, isSaid, ...known.get(name), words, seen: now });
     }
     const news = [];

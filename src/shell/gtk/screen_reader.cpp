@@ -1,19 +1,55 @@
 #include "shell/gtk/screen_reader.hpp"
 
+#include "common/clock.hpp"
 #include "common/text.hpp"
 #include "shell/gtk/live_regions.js.hpp"
 
 namespace shell::gtk {
+
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr size_t most_characters = 10'000;  // nobody listens for longer
 
 constexpr const char* end_script = "dispatchEvent(new Event('wyf-screen-reader-gone'))";
 
+constexpr const char* wanted_events[] = {"object:state-changed:focused", "object:state-changed:checked",
+                                         "object:text-caret-moved", "object:text-changed:insert"};
+
+// The desktop forgets the wish with the connection.
+Owned<GDBusConnection> want_events() {
+    common::Clock clock;
+    const common::TimeLimit limit(clock, 500ms);  // a bus that hangs must not hold up the first window
+    const Owned<GCancellable> late(g_cancellable_new());
+    const std::stop_callback cancel(limit.token(), [&] { g_cancellable_cancel(late.get()); });
+    const Owned<GDBusConnection> desktop(g_bus_get_sync(G_BUS_TYPE_SESSION, late.get(), nullptr));
+    if (!desktop) return {};
+    g_autoptr(GVariant) answer =
+        g_dbus_connection_call_sync(desktop.get(), "org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress",
+                                    nullptr, G_VARIANT_TYPE("(s)"), G_DBUS_CALL_FLAGS_NONE, -1, late.get(), nullptr);
+    if (!answer) return {};
+    const char* address = nullptr;
+    g_variant_get(answer, "(&s)", &address);
+    constexpr int flags =
+        G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION;
+    Owned<GDBusConnection> bus(
+        g_dbus_connection_new_for_address_sync(address, GDBusConnectionFlags(flags), nullptr, late.get(), nullptr));
+    if (!bus) return {};
+    for (const char* event : wanted_events) {
+        g_autoptr(GVariant) done = g_dbus_connection_call_sync(
+            bus.get(), "org.a11y.atspi.Registry", "/org/a11y/atspi/registry", "org.a11y.atspi.Registry",
+            "RegisterEvent", g_variant_new("(sass)", event, nullptr, ""), nullptr, G_DBUS_CALL_FLAGS_NONE, -1,
+            late.get(), nullptr);
+    }
+    return bus;
+}
+
 }  // namespace
 
 ScreenReader::ScreenReader(std::function<void()> on_change)
-    : on_change_(std::move(on_change)),
+    : wish_(want_events()),
+      on_change_(std::move(on_change)),
       script_(webkit_user_script_new(std::string(live_regions_js).c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
                                      WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, nullptr, nullptr)) {
     const auto watch = [](GObject*, GAsyncResult* result, gpointer self) {

@@ -13,7 +13,8 @@ namespace shell::gtk {
 
 class ScreenReader {
 public:
-    // `on_change` is called whenever one has come or gone, also when one runs already.
+    // To be made before the first page. `on_change` is called whenever one has come or gone, also when one runs
+    // already.
     explicit ScreenReader(std::function<void()> on_change);
     ~ScreenReader();
 
@@ -21,6 +22,9 @@ public:
     void tell(WebKitWebView* page) const;  // whether one runs; also those that this view will show later
 
 private:
+    // A page tells nobody of its controls unless somebody wants to know when its process begins. That is us, for
+    // whoever comes later.
+    const Owned<GDBusConnection> wish_;
     const std::function<void()> on_change_;
     const Owned<GCancellable> ended_{g_cancellable_new()};
     Owned<GDBusProxy> status_;
