@@ -6,6 +6,9 @@ const session = "kestrel-core";
 const shortestPause = 250;
 const longestPause = 4_000;
 
+// A program that has just started finds the agent's session only after a moment.
+const problems = { "core is not running": "Connecting…" };
+
 const sleep = (time) => new Promise((resolve) => setTimeout(resolve, time));
 
 export class AgentTerminal {
@@ -39,7 +42,7 @@ export class AgentTerminal {
     this.#isFollowing = true;
     for (let pause = shortestPause; this.#isRunning; pause = Math.min(2 * pause, longestPause)) {
       const start = performance.now();
-      await this.#attach().catch((problem) => this.#terminal.write(String(problem)));
+      await this.#attach().catch((problem) => this.#terminal.write(problems[problem] ?? String(problem)));
       if (performance.now() - start > longestPause) pause = shortestPause;
       await sleep(pause);
     }

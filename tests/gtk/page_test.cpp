@@ -16,6 +16,7 @@ namespace {
 // Tells the test what the page says, and uses it as a person would.
 constexpr const char* eyes_and_hands = R"(
     localStorage.clear();
+    window.hasNoGraphicsCard = true;  // so that a terminal's words stand in the page
     const say = () => wyf.invoke("words", document.body.innerText);
     new MutationObserver(say)
         .observe(document, { subtree: true, childList: true, characterData: true, attributes: true });
@@ -133,6 +134,8 @@ const Json running = Json::Object{{"core_running", true}, {"core_kind", "bundled
 TEST_F(OwnPage, ShowsTheTerminalAndReturnsToIt) {
     answers_["console_status"] = running;
     open_page();
+    take("core_terminal_attach").answer(common::fail("core is not running"));  // the program has only just started
+    words_with("Connecting…");
     for (const int viewer : {1, 2}) {
         Call attach = take("core_terminal_attach");
         EXPECT_GT(attach.arguments["cols"].as_number(), 80);
