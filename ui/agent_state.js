@@ -152,18 +152,20 @@ const gatewayTroubles = {
 };
 
 // What else there is to know: a name, a text, and perhaps the place in the settings that has more about it.
-export function listFacts(status, { usesKey }) {
+export function listFacts(status, { usesKey, voiceEnd }) {
   const isOwn = status.core_kind === "bundled"; // of another one's assistant and messages nothing is known
   const gateway = status.gateway_running ? gatewayTroubles[status.gateway_state] : "off";
   const isUsual = !status.model_alias || status.model_alias === "default";
   const model = isUsual ? "" : `, ${status.model_alias}${status.model_pending ? " from the next start" : ""}`;
+  const hasVoiceEnded = status.voice_creds === "managed" && Date.parse(voiceEnd) <= Date.now();
+  const voice = hasVoiceEnded ? "has no key just now" : status.voice_service_up ? "ready" : "off";
   const facts = [
     ["Works with", isOwn && status.core_running && names[status.core_runtime] + model, "coding-assistant"],
     ["Signed in as", isOwn && status.claude_account],
     ["Signed in with", isOwn && status.claude_authed === false && usesKey && "an API key", "accounts"],
     ["Own engine", status.core_path, "this-program"],
     ["Messages", isOwn && status.core_running && gateway],
-    ["Voice", status.voice_creds && status.voice_creds !== "none" && (status.voice_service_up ? "ready" : "off")],
+    ["Voice", status.voice_creds && status.voice_creds !== "none" && voice, "voice"],
     ["Limit used", status.quota_5h_pct !== undefined && `${Math.round(status.quota_5h_pct)} % of five hours`, "usage"],
   ];
   return facts.filter(([, text]) => text);

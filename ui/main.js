@@ -131,6 +131,7 @@ async function showAgent() {
   isRunning = status.core_running;
   if (isRunning) lastRunning = performance.now();
   askForMore(status);
+  const voiceKey = status.voice_creds === "managed" ? await wyf.invoke("managed_gemini_status") : undefined;
   const known = {
     away: performance.now() - lastRunning,
     hasChosen: hasChosen(),
@@ -140,6 +141,7 @@ async function showAgent() {
     restarts: signingIn.restarts,
     startsAfterSignIn: isStartPromised(),
     usesKey,
+    voiceEnd: voiceKey?.expire_time,
   };
   showWords(describeAgent(status, known), listFacts(status, known));
   if (isGlance) return;

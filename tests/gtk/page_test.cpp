@@ -267,9 +267,12 @@ TEST_F(OwnPage, SaysNothingUntrueOfTheAgent) {
         {"model_alias", "sonnet", "Claude Code, sonnet\n", "from"},
         {"model_pending", true, "Claude Code, sonnet from the next start", "Signed in"},
         {"core_kind", "external", "Your agent is waiting for you", "signed out"},
+        {"voice_creds", "managed", "Voice\nhas no key just now", "ready"},
     };
     Json::Object status = *running.as_object();
     status.set("gateway_running", true);
+    status.set("voice_service_up", true);
+    answers_["managed_gemini_status"] = Json::Object{{"expire_time", "2000-01-01T00:00:00Z"}};
     answers_["console_status"] = status;
     open_page();
     for (const auto& [name, value, said, not_said] : cases) {
@@ -933,7 +936,10 @@ TEST_F(OwnPage, ChangesTheKeyOfVoiceAndSaysHowThatWent) {
     answers_["local_voice_target"] = Json::Object{{"agent_id", "@a:hs.example"}};
     open_page("/#/voice");
     words_with("It speaks as @a:hs.example");
-    words_with("Voice has a key from the cloud\nIt has expired", "Which key");
+    words_with("Voice has no key just now\nThe last one has expired", "Which key");
+    press("Restart voice");
+    answer("sync_managed_gemini", Json::Object{{"code", "plan_ineligible"}});
+    words_with("Your plan has no key for voice.");
     type("Your own key", "own");
     Call commit = take("commit_voice_byok");
     EXPECT_EQ(commit.arguments["value"], Json("own"));

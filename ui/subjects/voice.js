@@ -52,6 +52,17 @@ async function endOf(id, tell) {
   return "Voice is still starting.";
 }
 
+const isOver = ({ effective_source: source, expire_time: end }) => source === "managed" && Date.parse(end) <= Date.now();
+
+// Nothing starts with a key that has run out.
+async function repair(key, tell) {
+  if (isOver(key)) {
+    const { code } = await wyf.invoke("sync_managed_gemini");
+    if (code !== "ready") throw refusals[code] ?? "The cloud gives no key just now.";
+  }
+  return restart("repair", "user-repair", tell);
+}
+
 async function restart(kind, reasonCode, tell) {
   const { id } = await wyf.invoke("voice_service_restart", { kind, reasonCode });
   return endOf(id, tell);
@@ -70,17 +81,17 @@ async function save(value, tell) {
   return endOf(logicalOpId, tell);
 }
 
-function describe({ effective_source: source, expire_time: end }, { upstream } = {}) {
-  if (source === "none") return "Sign in to the cloud, or enter your own key.";
+function describe(key, { upstream } = {}, hasOwn) {
+  const { effective_source: source, expire_time: end } = key;
+  if (source === "none") return `Sign in to the cloud, or ${hasOwn ? "choose" : "enter"} your own key.`;
+  if (isOver(key)) return "The last one has expired, and the cloud has given no other yet.";
   if (upstream?.state === "failed") {
     const advice = source === "byok" ? " Enter another, or use the cloud's." : "";
     return (upstream.reason === "quota" ? usedUp : refused) + advice;
   }
   if (source === "byok" || !end) return "";
-  const seconds = Date.parse(end) / 1000;
-  return seconds > Date.now() / 1000
-    ? `It is good until ${describeTime(seconds).replace(/^at /, "")}. The next one comes by itself.`
-    : "It has expired, and the cloud has given no other yet.";
+  const time = describeTime(Date.parse(end) / 1000).replace(/^at /, "");
+  return `It is good until ${time}. The next one comes by itself.`;
 }
 
 const titles = { managed: "Voice has a key from the cloud", byok: "Voice has your own key", none: "Voice has no key" };
@@ -89,12 +100,12 @@ function showKey(key, { agent, account, own }) {
   const { effective_source: source } = key;
   const hasOwn = source === "byok" || own.value?.source === "env";
   const hasClouds = key.active || Boolean(account.value);
-  const again = button("Restart voice", (tell) => restart("repair", "user-repair", tell));
+  const again = button("Restart voice", (tell) => repair(key, tell));
   const canChoose = hasOwn || key.voice_preference === "byok"; // whose own key is gone goes back to the cloud's
   return [
-    row(titles[source] ?? titles.none, {
+    row(isOver(key) ? "Voice has no key just now" : (titles[source] ?? titles.none), {
       key: "key",
-      text: describe(key, agent.value?.voice ?? undefined),
+      text: describe(key, agent.value?.voice ?? undefined, hasOwn),
       actions: source === "byok" || source === "managed" ? [again] : [],
     }),
     canChoose && (hasClouds || source === "none") && choice("Which key", { managed: "The cloud's", byok: "Your own" }, source, choose),
