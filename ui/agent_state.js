@@ -106,7 +106,7 @@ function describeAbsent(status, { away, hasChosen, isInstalled, installing, isOf
     const first = isSignedOut ? `Sign in to ${names[runtime]}` : "Start it";
     return {
       title: "Your agent is not running",
-      advice: `You have started over. ${first}, then add its chat server.`,
+      advice: `You have started over. ${first}${startsAfterSignIn === "alone" ? ", then add its chat server" : ""}.`,
       action: isSignedOut ? "sign in" : "start",
     };
   }

@@ -2,8 +2,9 @@
 
 const promise = "quill.starts-after-sign-in"; // is kept also by a page that is loaded anew, and ends with the program
 
-export const promiseStart = () => sessionStorage.setItem(promise, "");
-export const isStartPromised = () => sessionStorage.getItem(promise) !== null;
+// With it is kept whether the agent still has a chat server: "connected" or "alone".
+export const promiseStart = (isConnected) => sessionStorage.setItem(promise, isConnected ? "connected" : "alone");
+export const isStartPromised = () => sessionStorage.getItem(promise);
 export const forgetPromise = () => sessionStorage.removeItem(promise);
 
 // One that is switched off stays so.

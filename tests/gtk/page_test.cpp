@@ -1197,6 +1197,14 @@ TEST_F(OwnPage, StartsOverAtOneServerAndSaysWhatBecameOfEachItem) {
     words_with("That works once your agent runs.", "Start it, then");
     press("Add a chat server");
     words_with("Connect code", "You have added it");
+
+    // Where it has another one, it needs none.
+    answers_["sign_in_lanes"] =
+        Json::Object{{"active", "two_dexample"}, {"parked", Json::Array{"primary"}}, {"user_started", Json::Array()}};
+    press("This program");
+    press("See what goes");
+    start_over().answer(Json::Object{{"items", Json::Array{done("stop-engine"), done("connection")}}});
+    words_with("Your agent has stopped\nStart it.", "then add its chat server");
 }
 
 TEST_F(OwnPage, SwitchesOnAnAgentThatIsOff) {

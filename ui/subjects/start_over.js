@@ -68,11 +68,12 @@ async function startOver(tell) {
   tell({ words: "Starting over…" });
   const owner = account.user?.endsWith(`:${server}`) ? account.user : undefined;
   const request = { homeserver: addressOf(server), items: [...wanted], owner };
+  const isAlone = (await readServers()).every(({ name }) => name === server);
   const found = await wyf.invoke("onboarding_reset_apply", request).then(({ items }) => items, readFailure);
-  if (found.some(({ id, outcome }) => id === "stop-engine" && outcome === "done")) promiseStart();
+  if (found.some(({ id, outcome }) => id === "stop-engine" && outcome === "done")) promiseStart(!isAlone);
   if (found.some(({ id, outcome }) => id === "connection" && ["done", "not-found"].includes(outcome)))
     forgetServer(server);
-  results = { server, items: found };
+  results = { server, items: found, isAlone };
   plan = undefined;
 }
 
@@ -108,18 +109,19 @@ const describe = ({ id, outcome, detail }) =>
 const start = button("Start it", () => startAgent("asked for after starting over").then(() => {}), { main: true });
 const connect = button("Add a chat server", () => void (location.hash = "#/connections"), { main: true });
 
-const showNextStep = () =>
-  isStartPromised()
-    ? row("Your agent has stopped", { text: "Start it, then add its chat server.", actions: [start] })
-    : row("Add your agent's chat server", { text: "That works once your agent runs.", actions: [connect] });
+function showNextStep(isAlone) {
+  const text = isAlone ? "Start it, then add its chat server." : "Start it.";
+  if (isStartPromised()) return row("Your agent has stopped", { text, actions: [start] });
+  return isAlone && row("Add your agent's chat server", { text: "That works once your agent runs.", actions: [connect] });
+}
 
 function showResults() {
-  const { server, items } = results;
+  const { server, items, isAlone } = results;
   return [
     items.map((item) => row(nameItem(item.id, server), { key: item.id, text: describe(item) })),
     isUnfinished(results)
       ? row("Not all is done", { actions: [button("Look again", () => look(server), { main: true })] })
-      : showNextStep(),
+      : showNextStep(isAlone),
   ];
 }
 
