@@ -1102,8 +1102,12 @@ TEST_F(OwnPage, LooksAfterTheAgentsThatTheEngineRuns) {
     EXPECT_EQ(request["apiBase"], Json("https://x/api"));
     EXPECT_EQ(request["token"], Json("t0ken"));
     words_with("Does not run: no room");
+    answers_["agent_instance_bridge_check"] = Json::Object{{"present", false}};
+    answers_["agent_instance_list"].as_array()->front().as_object()->set(
+        "workerError", "[Errno 2] No such file or directory: 'claude-agent-acp'");
     press("New token");
     words_with("New token for Ann");
+    words_with("Waits for its bridge. Install it below.");
     type("New token for Ann", "n3w");
     EXPECT_EQ(answer("agent_instance_rotate_token")["token"], Json("n3w"));
     press("Stop");

@@ -47,11 +47,13 @@ function showDraft() {
   ];
 }
 
-function describe({ desired, supervised, stale, workerState, workerError, lastError }) {
+function describe({ desired, supervised, stale, workerState, workerError, lastError }, hasBridge) {
   if (desired === "stopped") return "Stopped";
   if (!supervised) return "Waits for your agent's engine.";
   if (workerState === "serving" && !stale) return "Runs";
   const problem = workerError ?? lastError;
+  if (problem?.includes("claude-agent-acp"))
+    return hasBridge === false ? "Waits for its bridge. Install it below." : "Is starting";
   return problem ? `Does not run: ${problem}` : "Is starting";
 }
 
@@ -68,10 +70,10 @@ async function renew(id, token) {
   renewed = undefined;
 }
 
-const showInstance = (instance) => [
+const showInstance = (instance, hasBridge) => [
   row(instance.name, {
     key: instance.id,
-    text: describe(instance),
+    text: describe(instance, hasBridge),
     actions: [
       instance.desired === "stopped"
         ? button("Start", () => setDesired(instance.id, "running"))
@@ -102,7 +104,7 @@ const showBridge = ({ present }) =>
 export const show = ({ instances, bridge }) =>
   group(
     "Run by your agent's engine",
-    when(instances, (all) => all.flatMap(showInstance)),
+    when(instances, (all) => all.flatMap((instance) => showInstance(instance, bridge.value?.present))),
     bridge.value && showBridge(bridge.value),
     showDraft(),
   );
