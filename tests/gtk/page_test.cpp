@@ -993,6 +993,8 @@ TEST_F(OwnPage, TellsWhichToolsTheAgentHasAndManagesItsSkills) {
     answer("read_local_skill", Json::Object{{"skill_md", "what it does"}, {"files", Json::Array{"SKILL.md", "a/run"}}});
     words_with("Files: SKILL.md, a/run");
     press("Publish for everybody");
+    words_with("Publish demo for everybody?");
+    press("Publish");
     EXPECT_EQ(answer("publish_local_skill")["visibility"], Json("public"));
     type("Install from a link", "http://example.org/demo.tar.gz");
     words_with("Replace demo?");

@@ -52,6 +52,8 @@ async function open(id) {
 }
 
 async function publish(id, visibility) {
+  const text = "Everybody can read and install it, and it can't be taken back here.";
+  if (visibility === "public" && !(await ask(`Publish ${id} for everybody?`, text, "Publish", "Not now"))) return false;
   await wyf.invoke("publish_local_skill", { skillId: id, visibility });
   return visibility === "public" ? "Everybody can install it now." : "It is in your cloud account now.";
 }
