@@ -56,6 +56,7 @@ const sentences = [
   [/^sign-in timed out/, "You did not sign in in time. Try again."],
   [/^no program on this computer opens/, "No browser is set to open links. Choose one in your desktop's settings."],
   [/^could not open browser|did not open a browser/, "No browser opened. Choose one in your desktop's settings."],
+  [/^cloud returned 401/, "Your sign-in has expired. Sign out and in again under Cloud."],
   [/^cloud returned 5/, "The cloud has a problem of its own. Try again later."],
   [/^cloud returned|^unexpected (redeem|mint) response|^challenge mismatch|^redeem response/, unsure],
 
@@ -96,7 +97,7 @@ const sentences = [
   ],
   [/^an install is already/, "Something is being installed already. Try again when it is done."],
   [/^the installed Claude Code CLI is too old/, "Claude Code can't sign in. Repair it under Coding assistant."],
-  [/^Signing in from a phone is not/, "Sign it in on this computer; that doesn't work from a phone."],
+  [/^Signing in from a phone is not/, "It can only be signed in on this computer, not from a phone."],
   [/^a login is already/, "A sign-in is open already. Finish that one first."],
   [/^could not resolve the core's/, unlessInstalling(noFolder)],
   [/^a runtime switch is already/, "Your agent is changing its coding assistant already. Give it a minute."],
@@ -126,7 +127,9 @@ const sentences = [
   [/^the program is (ending|quitting)|^Tessel is quitting/, "Tessel is quitting."],
 ];
 
-const finish = (text) => text.charAt(0).toUpperCase() + text.slice(1) + (/[.!?…:]$/.test(text) ? "" : ".");
+// A server keeps its small letter.
+const begin = (text) => (/^[\w-]+\.\w/.test(text) ? text : text.charAt(0).toUpperCase() + text.slice(1));
+const finish = (text) => begin(text) + (/[.!?…:]$/.test(text) ? "" : ".");
 
 // None for a text that is not known here.
 export function recognise(text) {

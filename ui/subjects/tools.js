@@ -32,9 +32,14 @@ function showTools(chat, cloud) {
     chat.registered && row("Your chat server", { text: describe(chat.restart_needed) }),
     cloud.on_disk &&
       row("The cloud", { text: isClaude ? describe(isCloudNew) : "Only Claude Code can use its tools." }),
+    isCloudLeft &&
+      row("The cloud", {
+        text: "Your agent can use your cloud account until it restarts.",
+        actions: [button("Restart", restart, { main: !chat.restart_needed })],
+      }),
     hasFailed(last) &&
       row("The tools could not be brought up to date", {
-        text: `${explain(last.detail)} It is tried again by itself.`,
+        text: `${explain(last.detail).replace(" Try again later.", "")} It is tried again by itself.`,
         actions: [button("Try now", () => wyf.invoke("sync_agent_mcp").then(() => {}))],
       }),
     (chat.restart_needed || isCloudNew) &&
