@@ -2,15 +2,27 @@
 
 import { account, askServer } from "./chat_account.js";
 
-const rooms = new Map(); // the names of those that the person has named, by their ids
+// The names of those that the person has named, by their ids, for each account of his.
+const key = "quill.rooms";
+const readKept = () => JSON.parse(localStorage.getItem(key) ?? "{}");
 
-export const readRooms = () =>
-  Promise.all(
-    [...rooms].map(async ([id, name]) => {
+function keepRoom(id, name) {
+  const kept = readKept();
+  kept[account.user] = { ...kept[account.user], [id]: name };
+  localStorage.setItem(key, JSON.stringify(kept));
+}
+
+// Of the account, or of all while nobody is signed in.
+export function readRooms() {
+  const kept = readKept();
+  const rooms = account.user ? kept[account.user] : Object.assign({}, ...Object.values(kept));
+  return Promise.all(
+    Object.entries(rooms ?? {}).map(async ([id, name]) => {
       const { held } = await wyf.invoke("signal_room_status", { roomId: id });
       return { id, name, hasAgent: held };
     }),
   );
+}
 
 // By its id or its address: "!abc:example.org", "#book-club:example.org".
 export async function addRoom(text) {
@@ -20,11 +32,26 @@ export async function addRoom(text) {
     : {};
   const { name = text } = await askServer(`rooms/${encodeURIComponent(id)}/state/m.room.name`).catch(() => ({}));
   await wyf.invoke("signal_room_status", { roomId: id }); // says whether it is a room's
-  rooms.set(id, name);
+  keepRoom(id, name);
 }
 
-// The stored agents work again once the engine knows whose they are.
-export const wakeAgents = () => wyf.invoke("signal_host_resume", { base: account.base, accessToken: account.token });
+// The agents rest from a sign-out from the cloud on, also after a restart of the program.
+const restKey = "quill.room-agents-rest";
+export const noteRest = () => localStorage.setItem(restKey, "");
+export const areResting = () => localStorage.getItem(restKey) !== null;
+
+// They work again once the engine knows whose they are.
+export async function wakeAgents() {
+  const about = { base: account.base, accessToken: account.token };
+  await wyf.invoke("signal_host_resume", about).catch(async (problem) => {
+    await askServer("account/whoami");
+    throw problem;
+  });
+  localStorage.removeItem(restKey);
+}
+
+// It may be the cloud that refuses somebody, or his chat server, which then says so itself.
+const findRefuser = async (status) => status === 401 && askServer("account/whoami");
 
 const refusals = {
   ceiling: "You have as many room agents as your plan allows.",
@@ -39,7 +66,10 @@ async function give({ id, name }) {
     roomId: id,
     roomName: name,
   });
-  if (outcome !== "minted") throw refusals[outcome] ?? `The server gave it no agent: ${error ?? http_status}.`;
+  if (outcome !== "minted") {
+    await findRefuser(http_status);
+    throw refusals[outcome] ?? `The server gave it no agent: ${error ?? http_status}`;
+  }
   await wyf.invoke("signal_host_bind", { roomId: id, hostMxid: host_mxid });
 }
 
@@ -57,8 +87,10 @@ async function takeAway({ id }) {
     roomId: id,
   });
   if (outcome === "torn_down") return;
-  const { step, error } = steps.at(-1);
-  throw `${failures[step]}${error ? `: ${error}` : ""}.${outcome === "retry" ? " Try again." : ""}`;
+  const { step, error, http_status } = steps.at(-1);
+  await findRefuser(http_status);
+  const reason = error ? `: ${error.replace(/\.$/, "")}` : "";
+  throw `${failures[step]}${reason}.${outcome === "retry" ? " Try again." : ""}`;
 }
 
 export const setAgent = (room, isWanted) => (isWanted ? give(room) : takeAway(room));

@@ -15,7 +15,7 @@ namespace {
 
 // Tells the test what the page says, and uses it as a person would.
 constexpr const char* eyes_and_hands = R"(
-    localStorage.clear();
+    if (performance.getEntriesByType("navigation")[0].type !== "reload") localStorage.clear();
     window.hasNoGraphicsCard = true;  // so that a terminal's words stand in the page
     const say = () => wyf.invoke("words", document.body.innerText);
     new MutationObserver(say)
@@ -867,6 +867,67 @@ TEST_F(OwnPage, SignsInToAChatAndGivesARoomAnAgent) {
     answer("signal_room_teardown",
            Json::Object{{"outcome", "retry"}, {"steps", Json::Array{Json::Object{{"step", "claim_release"}}}}});
     words_with("The server did not take it back. Try again.");
+}
+
+TEST_F(OwnPage, KnowsAChatsRoomsAgainAndLeavesItWhateverItsServerSays) {
+    Cloud server;
+    const auto refuse = [&](const char* request, int status, const char* code) {
+        const Json answer = Json::Object{{"status", status},
+                                         {"headers", Json::Object{{"Access-Control-Allow-Origin", "*"}}},
+                                         {"body", Json::Object{{"errcode", code}}}};
+        server.answers({{std::string(request), answer}});
+    };
+    const auto sign_in = [&] {
+        words_with("You sign in with your browser.");
+        type("Chat server", server.address().c_str());
+        words_with("Sign in with Two");
+        press("Sign in");
+        answer("matrix_sso_login", "L+1");
+        answer("signal_host_resume");
+        words_with("Signed in until Tessel quits.");
+    };
+    answers_["signal_room_status"] = Json::Object{{"held", true}};
+    open_page("#/chat-rooms");
+    sign_in();
+    type("Show a room", "#books:hs.example");
+    words_with("books\n");
+    emit("cloud-logout-complete");
+    words_with("The agents in your rooms rest");
+    emit("cloud-login-complete");
+    EXPECT_EQ(answer("signal_host_resume")["accessToken"], Json("M"));
+    words_with("books\n", "rest");
+
+    refuse("GET /_matrix/client/v3/directory/room/%23films%3Ahs.example", 401, "M_UNKNOWN_TOKEN");
+    type("Show a room", "#films:hs.example");
+    words_with("You were signed out elsewhere. Sign in again.", "books\n");
+
+    ASSERT_TRUE(the_shell->act(spec_.label, shell::WindowAction::reload));
+    sign_in();
+    words_with("books\n");
+    emit("cloud-logout-complete");
+    refuse("POST /_matrix/client/v3/logout", 502, "M_UNKNOWN");
+    press("Sign out");
+    words_with("You are signed out here. The server could not be told.");
+    words_with("The agents in your rooms rest. Sign in to wake them.");
+}
+
+TEST_F(OwnPage, SaysWhatIsLeftOfACloudAccount) {
+    const char* const left = "Your agent can use your cloud account until it restarts.";
+    answers_["cloud_session_status"] = "u1";
+    answers_["onboarding_preflight"] = Json::Array{Json::Object{{"facts", Json::Object{{"reason", "expired"}}}}};
+    answers_["agent_mcp_status"] = answers_["agent_mcp_diagnostics"] = Json::Object{};
+    answers_["station_mcp_status"] = Json::Object{{"on_disk", false}, {"core_loaded", true}};
+    open_page("#/cloud");
+    words_with("Your sign-in has expired. Sign out and in again.");
+    press("Sign out");
+    take("cloud_logout").answer(Json());
+    answers_["cloud_session_status"] = Json();
+    words_with(left);
+    words_with("Signed out");
+    press("Tools and skills");
+    words_with(left);
+    press("Restart");
+    words_with("Restart the agent?");
 }
 
 TEST_F(OwnPage, ShowsARoomAppThatMayCallNothing) {

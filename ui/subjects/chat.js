@@ -1,8 +1,10 @@
 import { account, findWays, link, signIn, signOut } from "../chat_account.js";
-import { button, field, group, h, onOff, row, when } from "../elements.js";
-import { addRoom, readRooms, setAgent, wakeAgents } from "../room_agents.js";
+import { button, field, group, h, note, onOff, row, when } from "../elements.js";
+import { addRoom, areResting, readRooms, setAgent, wakeAgents } from "../room_agents.js";
 import { closeRoomApp, openRoomApp, RoomApp } from "../room_app.js";
 import { keepPromise } from "../start.js";
+
+const showChange = () => document.dispatchEvent(new CustomEvent("acted", { detail: {} }));
 
 let choice; // of ways to sign in, where the server has several
 let app; // the one that is shown
@@ -10,6 +12,8 @@ let app; // the one that is shown
 export const asks = { rooms: readRooms };
 
 export const events = {
+  "cloud-login-complete": () => account.user && wakeAgents().then(showChange, showChange),
+  "cloud-logout-complete": () => {},
   "matrix-sso://login-url": ({ url }) => Object.assign(link, { url }),
   "matrix-sso://open-failed": () => Object.assign(link, { isNeeded: true }),
 };
@@ -32,6 +36,7 @@ async function begin(name, tell) {
 const copyLink = () => wyf.invoke("plugin:clipboard-manager|write_text", { text: link.url }).then(() => "Copied.");
 
 const showSignIn = () => [
+  account.end && note(account.end),
   field("Chat server", { text: "You sign in with your browser.", hint: "chat.example.org", does: "Sign in" }, begin),
   link.isNeeded &&
     row("No browser has opened", {
@@ -48,6 +53,14 @@ const showAccount = () =>
     text: "Signed in until Tessel quits.",
     actions: [button("Sign out", signOut)],
   });
+
+// Where there are any, as far as is known here.
+const showRest = (rooms) =>
+  areResting() &&
+  rooms.some(({ hasAgent }) => hasAgent) &&
+  (account.user
+    ? row("The agents in your rooms rest", { actions: [button("Wake them", wakeAgents)] })
+    : note("The agents in your rooms rest. Sign in to wake them."));
 
 async function openApp(address) {
   const wanted = await openRoomApp(address);
@@ -68,7 +81,7 @@ const showApp = ({ address, ...properties }) =>
   );
 
 export const show = ({ rooms }) => [
-  group("Your chat account", account.user ? showAccount() : showSignIn()),
+  group("Your chat account", showRest(rooms.value ?? []), account.user ? showAccount() : showSignIn()),
   account.user &&
     group(
       "Rooms with an agent of their own",

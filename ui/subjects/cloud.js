@@ -1,10 +1,18 @@
 import { button, group, h, row, when } from "../elements.js";
 import { explain } from "../problems.js";
+import { noteRest } from "../room_agents.js";
 import { keepPromise } from "../start.js";
+import { inCloud } from "./check.js";
 
-export const asks = { account: () => wyf.invoke("cloud_session_status") };
+// Why the cloud no longer takes whoever is signed in.
+async function findProblem() {
+  const found = await wyf.invoke("onboarding_preflight", { stage: "core", checks: ["cloud-session"] });
+  return inCloud[found?.[0].facts.reason]?.replace(" under Cloud", "");
+}
 
-export const events = { "cloud-login-complete": () => {}, "cloud-logout-complete": () => {} };
+export const asks = { account: () => wyf.invoke("cloud_session_status"), problem: findProblem };
+
+export const events = { "cloud-login-complete": () => {}, "cloud-logout-complete": noteRest };
 
 // Whoever has closed his browser can begin anew while the earlier sign-in still waits for it.
 let newest, problem;
@@ -27,14 +35,22 @@ async function signOut(account) {
   staying = account;
   await wyf.invoke("cloud_logout");
   staying = undefined;
+  if ((await wyf.invoke("station_mcp_status"))?.core_loaded)
+    return "Your agent can use your cloud account until it restarts.";
 }
 
-const showAccount = (account = staying) =>
+// Both rows are one, so that what came of signing out stays.
+const showAccount = (account = staying, refusal) =>
   account
-    ? row("Signed in", { text: account, actions: [button("Sign out", () => signOut(account))] })
+    ? row(
+        "Signed in",
+        { key: "account", text: account, actions: [button("Sign out", () => signOut(account))] },
+        refusal && h("p", { class: "wide problem" }, refusal),
+      )
     : row(
         "Signed out",
         {
+          key: "account",
           text: "Your agent works without an account, too. With one it can use the cloud's services.",
           working: newest && { words: "Your browser is open. Sign in there." },
           actions: [button(newest ? "Open it again" : "Sign in", signIn)],
@@ -42,4 +58,8 @@ const showAccount = (account = staying) =>
         problem && h("p", { class: "wide problem", role: "alert" }, problem),
       );
 
-export const show = ({ account }) => group("The cloud", when(account, (account) => showAccount(account ?? undefined)));
+export const show = ({ account, problem }) =>
+  group(
+    "The cloud",
+    when(account, (account) => showAccount(account ?? undefined, problem.value)),
+  );
