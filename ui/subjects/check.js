@@ -95,10 +95,19 @@ const hidesBehind = (found, { id, facts }) =>
   ["unreachable", "no-internet"].includes(facts.reason) &&
   found.some(({ id, facts }) => id === "reachability" && facts.reason === "no-internet");
 
-function showFound(found) {
+function listProblems(found) {
   const shown = found.filter((record) => !hidesBehind(found, record));
-  const problems = shown.map((record) => [parts[record.id], describe(record)]).filter(([, text]) => text);
-  const again = button("Check again", () => (asked = look()).then(() => {}), { main: problems.length > 0 });
+  return shown.map((record) => [parts[record.id], describe(record)]).filter(([, text]) => text);
+}
+
+async function checkAgain() {
+  const { length: count } = listProblems(await (asked = look()));
+  return count > 1 ? `${count} things need you.` : count ? "One thing needs you." : "Nothing needs you.";
+}
+
+function showFound(found) {
+  const problems = listProblems(found);
+  const again = button("Check again", checkAgain, { main: problems.length > 0 });
   return [
     problems.map(([title, text]) => row(title, { text })),
     row(problems.length > 0 ? "All else is in order" : "All is in order", { key: "again", actions: [again] }),

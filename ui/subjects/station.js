@@ -65,8 +65,9 @@ function openTerminal(element) {
 // The output stopped with the old connection to the program.
 addEventListener("wyf-reconnected", () => (isConnected = false));
 
+const needed = { required: true, "aria-invalid": "false" }; // nothing is wrong before anything is typed
 const showInput = ([name, [words, about]]) =>
-  h("label", {}, words, h("input", { name, required: true, defaultValue: said[name], ...about }));
+  h("label", {}, words, h("input", { name, ...needed, defaultValue: said[name], ...about }));
 
 const showForm = () =>
   row(
