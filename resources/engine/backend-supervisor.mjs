@@ -54,7 +54,8 @@ export async function probeServices() {
         const pid = Number(status[`${id}_pid`]) || null;
         return { id, name, pid, status: pid ? "running" : "stopped" };
     });
-    return { services, activity: status.core_activity, terminal: status.core_terminal };
+    const core = { activity: status.core_activity, trouble: status.core_trouble };
+    return { services, core, terminal: status.core_terminal };
 }
 
 // As long as this is the same, all is as it was found. Null where a change might not be seen from now on.
@@ -70,10 +71,11 @@ export function signsOf({ services, terminal }) {
     }
 }
 
-export function coreDocument(activity, now) {
-    const step = { asking: "It has a question.", starting: "Its coding assistant is still starting." }[activity];
+export function coreDocument({ activity, trouble }, now) {
+    const steps = { asking: "It has a question.", starting: "Its coding assistant is still starting." };
     const isBusy = activity === "busy" || activity === "starting";
-    return { ts: Math.floor(now / 1000), status: isBusy ? "busy" : "idle", step };
+    const about = trouble === "signed out" ? { signed_out: true } : { step: steps[activity] ?? (trouble || undefined) };
+    return { ts: Math.floor(now / 1000), status: isBusy ? "busy" : "idle", ...about };
 }
 
 export function servicesDocument(services, now) {

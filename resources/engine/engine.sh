@@ -197,6 +197,19 @@ shows() {
     [[ $'\n'${screen,,} =~ $1 ]]
 }
 
+# Why Codex does not answer: "signed out", or a sentence on its limit. Only what it has said last counts, and its answers,
+# which may quote such words, begin with another sign.
+core_trouble() { # what look_at_core has told
+    local words LC_ALL=C
+    [[ $1 =~ .*$'\n'(■|•|◦)\ (([^$'\n']+$'\n')+) && ${BASH_REMATCH[1]} == ■ ]] || return
+    words=${BASH_REMATCH[2]//$'\n'/ }
+    if [[ $words == *"sign in again. " ]]; then
+        echo "signed out"
+    elif [[ $words =~ ^(You[^ ]+ hit your usage limit).*(try again [^.]*) ]]; then
+        echo "${BASH_REMATCH[1]}, ${BASH_REMATCH[2]}."
+    fi
+}
+
 stop_core() {
     local pid
     pid=$(core_pid)

@@ -22,7 +22,8 @@ takes_a_message() {
         [[ ${BASH_REMATCH[2]}${BASH_REMATCH[3]//─/} == *( ) ]]
 }
 
-[[ $(core_activity) == idle ]] && takes_a_message || exit 1
+look=$(look_at_core)
+[[ $(core_activity "$look") == idle && $(core_trouble "$look") != "signed out" ]] && takes_a_message || exit 1
 archived=$workspace/tasks/archive/${1##*/}
 mkdir -p "${archived%/*}" && touch "$1" && mv "$1" "$archived" || exit # as new, for old ones are removed there
 case $(basename "$1"):$(sed -n 's/^source: //p' "$archived" | head -n 1) in

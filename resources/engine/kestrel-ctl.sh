@@ -59,6 +59,7 @@ print_status() {
     echo "core_pid=$core"
     [[ -z $core ]] || echo "core_terminal=$terminal"
     [[ -z $core ]] || echo "core_activity=$(core_activity "$look")"
+    [[ -z $core ]] || echo "core_trouble=$(core_trouble "$look")"
     echo "gateway_pid=$gateway_pid"
     echo "watcher_pid=$(running "${watcher[@]}")"
     print_gateway_status "$gateway_pid"

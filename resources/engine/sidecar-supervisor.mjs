@@ -148,8 +148,8 @@ async function watchServices() {
     beat();
     beatForCore(services.find(({ id }) => id === "core").pid);
     replaceFile(join(state, "services-status.json"), JSON.stringify(servicesDocument(services, Date.now())));
-    if (found.activity)
-        replaceFile(join(state, "core-status.json"), JSON.stringify(coreDocument(found.activity, Date.now())));
+    if (found.core.activity)
+        replaceFile(join(state, "core-status.json"), JSON.stringify(coreDocument(found.core, Date.now())));
     removeClearedQuestions();
     shortenLogs();
     if (services.some(({ id, pid }) => id !== "core" && !pid)) await runScript("kestrel-ctl.sh", "start-services");

@@ -76,6 +76,8 @@ void add_core_activity(ConsoleStatus& status, const Path& workspace, const commo
     const std::string step = text_or(activity["step"], "");
     if (!step.empty()) status.core_step = common::first_characters(step, longest_step);
     if (const std::string* state = activity["status"].as_text()) status.core_idle = *state == "idle";
+    // It meets the end of its sign-in sooner than whoever looks at its files.
+    if (activity["signed_out"] == Json(true)) status.claude_authed = false;
 }
 
 void add_quota(ConsoleStatus& status, QuotaHoldState quota) {

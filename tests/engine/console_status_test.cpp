@@ -177,6 +177,9 @@ TEST_F(ConsoleStatusTest, AddsWhatIsOfThisMoment) {
             << text_of(builder.core_status_report(status, 0s));
     }
     ConsoleStatus status;
+    status.core_running = true;
+    write_state("core-status.json", R"({"status":"idle","signed_out":true})");
+    EXPECT_EQ(builder.core_status_report(status, 0s).claude_authed, false);
     status.gateway_state = "auth_rejected";
     status.gateway_sample_age_s = 40;
     const ConsoleStatus finished = builder.core_status_report(status, 7900ms);

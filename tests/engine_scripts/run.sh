@@ -215,6 +215,14 @@ check "a CLI asks before it can say so" \
     does asking host $' ❯ No, exit\n   Yes, I accept\n Enter to confirm · Esc to cancel'
 check "… and shows nothing before" does starting host ''
 check "… or waits" does idle host $'❯ how do I use esc to interrupt?\n✻ Brewed for 25s · done 10:42 PM'
+suffers() { # what Codex can't go on for, its screen
+    (source "$engine/engine.sh" && [[ $(core_trouble "$2"$'\n\n› Ask Codex to do anything\n') == "$1" ]])
+}
+signed_out=$'› hello\n\n■ Your access token could not be refreshed. Please log out and\nsign in again.'
+check "Codex has lost its sign-in" suffers "signed out" "$signed_out"
+check "… and quotes that it had" suffers "" "$signed_out"$'\n\n• It said: Please log out and sign in again.'
+check "… or is at its limit" suffers "You’ve hit your usage limit, try again at 7:08 PM." \
+    $'\n■ You’ve hit your usage limit. Upgrade to Pro (https://a.b/c), visit https://a.b/\nd or try again at 7:08 PM.'
 graceful() { GR_START_CLI=/bin/true bash "$engine/kestrel/src/agent/graceful-restart.sh"; }
 check "whoever has died loses the lock of a graceful restart" bash -c "$(declare -f graceful); engine=$engine; graceful; :"
 check "… to the next" graceful

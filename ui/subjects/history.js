@@ -14,7 +14,11 @@ async function follow() {
   return status;
 }
 
-export const asks = { history: () => wyf.invoke("claude_import_scan"), reading: follow };
+export const asks = {
+  history: () => wyf.invoke("claude_import_scan"),
+  reading: follow,
+  claude: () => wyf.invoke("claude_install_check", { runtime: "claude" }),
+};
 
 const isUnderWay = (status) => status && status.summarized < status.sessions;
 const count = (number, one) => `${number.toLocaleString("en")} ${one}${number === 1 ? "" : "s"}`;
@@ -40,7 +44,8 @@ function nextStep(sessions, status) {
   return sessions > status.sessions && "Read the new ones";
 }
 
-export const show = ({ history, reading }) =>
+export const show = ({ history, reading, claude }) =>
+  !(history.value?.sessions === 0 && claude.value?.installed === false) && // who only has Codex knows nothing of it
   group(
     "History",
     when(
