@@ -119,6 +119,7 @@ protected:
         {"lane_status", Json::Object{{"account_bound", true}}},
         {"sign_in_lanes",
          Json::Object{{"active", nullptr}, {"parked", Json::Array()}, {"user_started", Json::Array()}}},
+        {"agent_model_status", Json::Object{{"available", Json::Array()}}},
         {"agent_account_status",
          Json::Object{{"account", nullptr}, {"coreRuntime", "claude"}, {"usingApiKey", false}}}};
     std::map<std::string, int, std::less<>> calls_;  // how many came
@@ -452,6 +453,13 @@ TEST_F(OwnPage, KeepsItsSettingsUsableWhateverTheProgramDoes) {
     press("Haiku");
     EXPECT_EQ(answer("model_switch", "Saved for later.")["alias"], Json("haiku"));
     words_with("Saved for later.");
+    answers_["console_status"] = Json::Object{{"core_running", true}, {"core_runtime", "codex"}};
+    answers_["agent_model_status"] =
+        Json::Object{{"current", nullptr}, {"available", Json::Array{Json::Object{{"id", "m-1"}, {"name", "M One"}}}}};
+    emit("core-recovered");
+    words_with("Codex's own choice");
+    press("M One");
+    EXPECT_EQ(answer("model_switch", "Saved for later.")["alias"], Json("m-1"));
     answers_["console_status"] = Json::Object{{"core_running", true}, {"core_kind", "external"}};
     emit("core-recovered");
     words_with("You run your agent yourself");

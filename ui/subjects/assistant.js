@@ -1,7 +1,7 @@
 import { names } from "../agent_state.js";
 import { ask, choice, field, group, note, when } from "../elements.js";
 import { choose, install } from "../install.js";
-import { signIn } from "../sign_in.js";
+import { core, signIn } from "../sign_in.js";
 import { startAgent } from "../start.js";
 
 const models = { default: "Claude Code's own choice", opus: "Opus", sonnet: "Sonnet", haiku: "Haiku", fable: "Fable" };
@@ -9,6 +9,7 @@ const models = { default: "Claude Code's own choice", opus: "Opus", sonnet: "Son
 export const asks = {
   assistant: () => wyf.invoke("get_core_runtime"),
   agent: () => wyf.invoke("console_status"),
+  codex: () => wyf.invoke("agent_model_status", { ...core, coreRuntime: "codex" }),
 };
 
 // How far a change has come. NAME is that of the assistant to which it leads.
@@ -58,7 +59,16 @@ async function change(runtime, agent, tell) {
 
 const switchModel = (alias) => wyf.invoke("model_switch", { alias });
 
-export function show({ assistant, agent }) {
+// Codex tells its models once it has reached its maker.
+function codexModel({ current, available }) {
+  if (available.length === 0) return field("Model", { hint: current ?? "Its name" }, switchModel);
+  const models = Object.fromEntries(available.map(({ id, name }) => [id, name]));
+  const chosen = current ?? "";
+  const options = chosen in models ? models : { [chosen]: current ?? "Codex's own choice", ...models };
+  return choice("Model", options, chosen, switchModel);
+}
+
+export function show({ assistant, agent, codex }) {
   if (agent.value?.core_kind === "external")
     return group("Your agent works with", note("You run your agent yourself, so its own settings say that."));
   return [
@@ -72,7 +82,7 @@ export function show({ assistant, agent }) {
       "How it thinks",
       when(agent, ({ core_runtime: runtime, model_alias: model }) =>
         runtime === "codex"
-          ? field("Model", { hint: "Its name" }, switchModel)
+          ? when(codex, codexModel)
           : choice("Model", models, model, switchModel),
       ),
     ),
