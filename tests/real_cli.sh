@@ -9,6 +9,7 @@ install() { # claude|codex, version, digest for x86-64, for ARM
 }
 screen() { tmux -u -S "$data/run/tmux.sock" capture-pane -p -t =kestrel-core:; }
 shows() { screen | grep -F "$1"; }
+has_light_bars() { tmux -S "$data/run/tmux.sock" capture-pane -e -p -t =kestrel-core: | grep -E $'\e\\[48;5;2(31|55)m'; }
 
 for kind in claude codex; do
     read -r version x64 arm64 < <("$here/pinned_cli.sh" $kind)
@@ -24,7 +25,7 @@ check "the program changes between their accounts, and loses none" \
 check "no download is left" test -z "$(find "$data/cli" -maxdepth 1 -name '.*')"
 
 settings=$data/workspace/.claude-kestrel
-export ANTHROPIC_API_KEY=no-real-key
+export ANTHROPIC_API_KEY=no-real-key QUILL_THEME=light
 mkdir -p "$settings"
 echo '{"permissions": {"defaultMode": "default"}}' >"$settings/settings.json"
 cat >"$settings/.claude.json" <<JSON
@@ -44,6 +45,7 @@ check "… and the chosen model" becomes shows Haiku
 tmux -S "$data/run/tmux.sock" send-keys -t =kestrel-core: Left # which may show other conversations
 echo $'source: context-drop\ntask: Process this: two words' >"$data/workspace/tasks/task-1.txt"
 check "it reads what its user drops for it, and asks for no permission" becomes shows "● two words"
+check "on a light desktop its user's words stand on light bars" has_light_bars
 tmux -S "$data/run/tmux.sock" send-keys -t =kestrel-core: "is anybody there"
 check "it takes what is typed" becomes shows "is anybody there"
 check "the engine is online" becomes is availability online
@@ -67,6 +69,7 @@ check "… without a copy of itself" test ! -e "$settings/packages"
 tell_codex() { tmux -S "$data/run/tmux.sock" send-keys -t =kestrel-core: "$1" \; run-shell -d 1 \; send-keys -t =kestrel-core: Enter; }
 tell_codex "touch src/new.py"
 check "it can't change the engine's scripts unasked" becomes shows "touch: cannot touch"
+check "… and has the desktop's colours, too" has_light_bars
 tell_codex "bash \"$engine/kestrel/scripts/point-at.sh\" 0.5 0.5 here"
 check "… but points at the screen" becomes shows "The user does not see it"
 printf 'source: drop\ntask: touch src/new.py' >"$data/workspace/tasks/task-onboarding-1.txt"

@@ -84,9 +84,15 @@ stop_core
 # screen until we have read why.
 # Of a path that is told to it, tmux takes "[" and "#" for more than themselves.
 settings_file=$(sed 's/[][*?\\]/\\&/g' <<<"$engine/tmux.conf")
+# The CLIs ask their terminal for its colours when they start. Nobody looks at tmux by then, so it is told those of the page.
+colours=()
+case ${QUILL_THEME-} in
+    light) colours=(set-option -g window-style "fg=#24231f,bg=#ffffff" \;) ;;
+    dark) colours=(set-option -g window-style "fg=#ebe9e4,bg=#191919" \;) ;;
+esac
 start_session() {
     (close_inherited && cd "$engine/kestrel" &&
-        on_tmux set-option -g update-environment "$(compgen -e | tr '\n' ' ')" \; \
+        on_tmux "${colours[@]}" set-option -g update-environment "$(compgen -e | tr '\n' ' ')" \; \
             new-session -d -s "$session" -x 120 -y 40 "${command[@]}" \; \
             source-file "$settings_file" \; \
             set-option -w remain-on-exit on \; set-option -gu update-environment)
@@ -103,7 +109,7 @@ for ((tenths = 1; tenths <= 200; ++tenths)); do
     fi
     ((tenths >= 5)) && [[ $screen ]] && break
 done
-on_tmux set-option -w -t "=$session:" -u remain-on-exit
+on_tmux set-option -w -t "=$session:" -u remain-on-exit \; set-option -gu window-style
 
 # Each new version of a coding CLI leaves hundreds of megabytes behind. Another agent may still run from them, and needs
 # all that lies beside its program.

@@ -313,7 +313,13 @@ void Program::tell_of_download(const shell::Download& download) {
     if (!told) common::print_error("download: nobody could be told: " + told.error().text);
 }
 
+// The agent's CLIs choose their colours by it at their next start.
+void Program::tell_theme() {
+    if (const auto window = shell_.state("main")) host_.environment.set("QUILL_THEME", window->dark ? "dark" : "light");
+}
+
 void Program::on_window_event(const std::string& label, shell::WindowEvent event) {
+    if (event == shell::WindowEvent::theme_changed) tell_theme();
     if (event == shell::WindowEvent::destroyed) {
         user_files_.close_all(label);
         if (label == "main") windows_.hide_recording_bar();

@@ -87,6 +87,7 @@ private:
     common::Result<> open_dashboard(const std::string& route);  // unless another user's page stands there
 
     void on_window_event(const std::string& label, shell::WindowEvent event);
+    void tell_theme();
     void quit(int code, supervision::EngineStop::AtQuit engine);
     void show_first_run_notice();
     void open_first_run_notice();

@@ -23,6 +23,7 @@ common::Result<> Program::set_up(std::stop_token stop) {
     cloud_.session.start_with(engine_.lanes.homeserver());
     connections_.homeserver.complete_choice(stop);
     CHECK(open_main_window());
+    tell_theme();
     boot_.set_phase("HOST hotkeys");
     hotkeys_.load(find_workspace_soon(stop));
     menus_.start();

@@ -1,6 +1,7 @@
 """claude_trust SETTINGS FOLDER: marks the engine's own folder as trusted for Claude Code, which would ask the user about
 it otherwise, with "No, exit" marked. Nor does it ask for colours and a sign-in at its first start: the program's page does
-that. Part of launch-kestrel.sh. Where it fails, the questions are asked.
+that. Its colours are those of the terminal at its start, unless the user has chosen others. Part of launch-kestrel.sh.
+Where it fails, the questions are asked.
 """
 
 import json
@@ -40,10 +41,12 @@ def main(settings, folder):
     path = (Path(settings) / ".claude.json").resolve()
     with lock_as_claude(path):
         known = read_json(path) or {}
-        project = known.setdefault("projects", {}).setdefault(str(Path(folder).resolve()), {})
-        if project.get("hasTrustDialogAccepted") is not True or "hasCompletedOnboarding" not in known:
-            project["hasTrustDialogAccepted"] = True
-            known.setdefault("hasCompletedOnboarding", True)
+        before = json.dumps(known)
+        known.setdefault("projects", {}).setdefault(str(Path(folder).resolve()), {})["hasTrustDialogAccepted"] = True
+        known.setdefault("hasCompletedOnboarding", True)
+        if known.get("theme", "dark") == "dark":  # nobody's choice: that stands in settings.json, and goes before this
+            known["theme"] = "auto"
+        if json.dumps(known) != before:
             replace_file(path, json.dumps(known, indent=2))
 
 
