@@ -36,8 +36,6 @@ common::Result<std::string> CoreRestart::request_core_restart(const std::optiona
 
 common::Result<std::string> CoreRestart::run_core_restart(const std::string& verb, const engine::CoreRestartWish& wish,
                                                           std::stop_token stop) {
-    const auto script = engine_.layout.control_script();
-    if (!script) return fail("engine control script not bundled (chat-only build)", common::ErrorKind::not_found);
     CHECK(state::check_agent_is_on(engine_.host.folders));
 
     const engine::StartGate::Pass pass = engine_.start_gate.pass();
@@ -51,6 +49,10 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
     TRY(LaunchLock::Guard guard, lock_.acquire_launch_lock_or_refuse(stop));
     if (const auto waited = timeline.mark("launch-lock"); waited > 50ms)
         print_error(fmt::format("core-restart: waited {}ms for an in-flight launcher run to finish", waited.count()));
+    // While we waited, the engine may have been installed, and the agent switched off.
+    const auto script = engine_.layout.control_script();
+    if (!script) return fail("engine control script not bundled (chat-only build)", common::ErrorKind::not_found);
+    CHECK(state::check_agent_is_on(engine_.host.folders));
     CHECK(engine_.start_gate.check(pass));
     if (wish.is_still_needed && !wish.is_still_needed()) return "no longer needed";
 
@@ -114,8 +116,6 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
 }
 
 void CoreRestart::run_ctl_script(const std::string& action, const std::string& label, std::stop_token stop) {
-    const auto script = engine_.layout.control_script();
-    if (!script) return print_error("tray-ops: " + label + ": control script not bundled");
     const engine::StartGate::Pass pass = engine_.start_gate.pass();
     auto guard = lock_.acquire_launch_lock_or_refuse(stop);
     if (!engine_.start_gate.check(pass)) return;  // whoever has shut it tells the user more
@@ -123,6 +123,8 @@ void CoreRestart::run_ctl_script(const std::string& action, const std::string& l
         (void)engine_.host.desktop.notify(label, guard.error().text);
         return;
     }
+    const auto script = engine_.layout.control_script();
+    if (!script) return print_error("tray-ops: " + label + ": control script not bundled");
 
     const bool restarts_core = action == "restart-all" || action == "restart-core";
     if (restarts_core) engine_.sign_in.clear_core_sign_in_cache();

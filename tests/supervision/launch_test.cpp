@@ -169,6 +169,36 @@ TEST_F(LaunchTest, AnEngineThatCannotBeCopiedIsTriedAgain) {
     EXPECT_TRUE(status_becomes("agent-online: "));
 }
 
+TEST_F(LaunchTest, NobodyStartsHalfAnEngine) {
+    put_cli("claude");
+    const Path whole = layout.engine_dir() / "build-id.txt", first = layout.engine_dir() / "many/0";
+    write(folder / "control", "echo availability=online gateway_state=connected; cat " + whole.native());
+    const Path many = layout.packaged_engine() / "many";  // which take a while
+    ASSERT_TRUE(std::filesystem::create_directories(many));
+    ASSERT_TRUE(
+        host.children.run({.program = "sh", .arguments = {"-c", "seq 0 5000 | xargs touch"}, .folder = many}, {}));
+    for (const std::string build : {"build 1", "build 2"}) {
+        SCOPED_TRACE(build);
+        write(layout.packaged_engine() / "build-id.txt", build);
+        std::filesystem::remove_all(first.parent_path());
+        std::filesystem::remove(folder / "early");
+        std::jthread start([&](std::stop_token stop) { launch.launch_packaged_engine(stop); });
+        ASSERT_TRUE(becomes_true([&] { return std::filesystem::exists(first); }));
+        write(layout.engine_dir() / "early.sh", "echo $$ > $1; sleep 1000; :");
+        const std::string early = "setsid sh " + (layout.engine_dir() / "early.sh").native() + " early &";
+        ASSERT_TRUE(host.children.run({.program = "sh", .arguments = {"-c", early}, .folder = folder.path()}, {}));
+        ASSERT_TRUE(becomes_true([&] { return !read(folder / "early").empty(); }));
+        launch.retry_engine_start("test");
+        EXPECT_EQ(call("core_restart", {{"reason", "test"}}), "\"" + build + "\"");
+        start.join();
+        // In an update it may run the old code. Before, there was none: a person has started it.
+        const int id = std::stoi(read(folder / "early"));
+        EXPECT_EQ(platform::is_process_alive(id), build == "build 1");
+        launch.end_supervision();
+        ::kill(id, SIGKILL);
+    }
+}
+
 TEST_F(LaunchTest, ALauncherThatFailsOnceIsTriedAgain) {
     put_cli("claude");
     write(folder / "launcher", "rm launcher; touch launcher; exit 75");
