@@ -134,17 +134,17 @@ TEST_F(EngineCopyTest, BringsTheCopyUpToDate) {
 TEST_F(EngineCopyTest, LeavesTheOldEngineRunningWhenTheDiskHasNoRoom) {
     refresh();
     const std::string old_files = files(copy);
-    const auto agent = host.children.start({.program = copy / "helper", .arguments = {"60"}}, {});
-    ASSERT_TRUE(agent);
+    ASSERT_EQ(shell("setsid " + (copy / "helper").native() + " 60 >/dev/null 2>&1 & echo $! >agent"), "");
+    const auto is_running = [&] { return shell("kill -0 $(cat agent) && echo yes").starts_with("yes"); };
     ASSERT_EQ(shell("cd resources/engine; echo 2 >build-id.txt; echo new >run2; truncate -s 15T large"), "");
     const std::string outcome = refresh();
     EXPECT_TRUE(outcome.starts_with("engine copy: it needs 16492675 MB on the disk, but only ")) << outcome;
-    EXPECT_FALSE((*agent)->exit());
+    EXPECT_TRUE(is_running());
     EXPECT_EQ(files(copy), old_files);
 
     ASSERT_EQ(shell("rm resources/engine/large"), "");
     EXPECT_TRUE(refresh().ends_with("refreshed"));
-    EXPECT_TRUE(becomes_true([&] { return (*agent)->exit().has_value(); }));
+    EXPECT_TRUE(becomes_true([&] { return !is_running(); }));
 }
 
 TEST_F(EngineCopyTest, WritesEveryFileAnewWhenAskedToAndKeepsTheUsersOwn) {

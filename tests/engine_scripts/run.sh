@@ -240,7 +240,7 @@ mkfifo "$data/workspace/tasks/0.txt" # nobody writes into it
 printf 'id: 1\nsource: drop\ntask: two\nlines\n' >"$data/workspace/tasks/task-onboarding-1.txt"
 check "… and has it answer tasks" becomes grep -x lines "$data/workspace/results/task-onboarding-1.txt"
 core_terminal() { tmux -S "$data/run/tmux.sock" "$1" -t =kestrel-core: "${@:2}"; }
-said() { core_terminal capture-pane -pJ | grep "you said: Please .*archive/2.txt"; }
+said() { core_terminal capture-pane -pJ | grep "you said: I have a task for you. Do what .*archive/2.txt"; }
 core_terminal send-keys "a draft"
 echo "task: look" >"$data/workspace/tasks/2.txt"
 sleep 4

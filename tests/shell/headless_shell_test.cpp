@@ -56,7 +56,7 @@ TEST_F(HeadlessShellTest, DialogsAndNotificationsHaveTheirOwnAnswers) {
     // A click may ask in its turn.
     std::promise<std::optional<size_t>> clicked;
     ASSERT_TRUE(shell->notify("done", "", [&] { clicked.set_value(ask("third").get()); }));
-    EXPECT_EQ(receive(), R"({"body":"","desktop":"notification","id":3,"title":"done"})");
+    EXPECT_EQ(receive(), R"({"body":"","can_click":true,"desktop":"notification","id":3,"title":"done"})");
     send(R"({"do":"click","id":3})");
     EXPECT_EQ(receive(), R"({"buttons":["Yes","No"],"desktop":"dialog","id":4,"message":"","title":"third"})");
     send(R"({"do":"answer","id":4})");
