@@ -83,6 +83,7 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
     switch (run.end) {
         case ScriptRun::End::exited: break;
         case ScriptRun::End::not_started:
+            CHECK(state::check_agent_is_on(engine_.host.folders));
             print_error(
                 fmt::format("core-restart: outcome=spawn-failed ms={} restart spawn failed: {}", ms, run.error));
             return fail("restart spawn failed: " + run.error);

@@ -51,7 +51,9 @@ GatewayRestartOutcome GatewayRestart::run_control_script(std::stop_token stop) {
                                           420s, on_line, stop);
         switch (run.end) {
             case ScriptRun::End::exited: break;
-            case ScriptRun::End::not_started: return {unfinished, "gateway kick failed to spawn: " + run.error};
+            case ScriptRun::End::not_started:
+                if (!state::agent_activation_enabled(engine_.host.folders)) return {switched_off, run.error};
+                return {unfinished, "gateway kick failed to spawn: " + run.error};
             case ScriptRun::End::out_of_time:
                 return {unfinished, "gateway restart exceeded 420s (launcher may be wedged)",
                         common::ErrorKind::timed_out};

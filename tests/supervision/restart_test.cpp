@@ -184,6 +184,35 @@ TEST_F(RestartTest, StartsNothingWhileTheEngineIsToStayStopped) {
         EXPECT_EQ(call(start, {{"allowCoreLaunch", true}}), "failed: the agent is switched off") << start;
 }
 
+TEST_F(RestartTest, StartsNothingOfAnAgentThatIsSwitchedOffMeanwhile) {
+    const std::filesystem::path launch = folder / "launch.sh";
+    write(launch, "touch " + (folder / "runs").native());
+    write_control_script(run_on);
+    const auto switch_agent = [&](bool on) { ASSERT_TRUE(state::write_agent_activation(host.folders, on)); };
+    supervision.script_runner.before_core_start = [&](const auto&...) {
+        switch_agent(false);
+        return nullptr;
+    };
+    EXPECT_EQ(restart(), "failed: the agent is switched off");
+    switch_agent(true);
+    EXPECT_FALSE(supervision.runs.engine_supervisor_ensure(launch, EngineRuns::Core::keep, "boot", {}, {}));
+    EXPECT_FALSE(std::filesystem::exists(folder / "runs"));
+
+    switch_agent(true);
+    const auto restart_gateway = [this] { return call("gateway_restart"); };
+    auto running = std::async(std::launch::async, restart_gateway);
+    ASSERT_TRUE(has_run("restart-gateway\n"));
+    auto waiting = std::async(std::launch::async, restart_gateway);
+    EXPECT_EQ(waiting.wait_for(100ms), std::future_status::timeout);
+    switch_agent(false);
+    write_control_script("echo \"$1\" >> runs");
+    std::filesystem::remove(folder / "runs");
+    EXPECT_EQ(running.get(), "gateway restarting");
+    EXPECT_EQ(waiting.get(), "failed: the agent is switched off");
+    supervision.core.run_ctl_script("stop", "Stop Core", {});  // what runs can still be ended
+    EXPECT_EQ(read(folder / "runs"), "stop\n");
+}
+
 TEST_F(RestartTest, IsRefusedWhileAnotherProgramHoldsTheLock) {
     write_control_script("echo \"$1\" >> runs");
     ASSERT_TRUE(supervision.launch_lock.acquire_launch_lock(0s, {}));  // makes the file
