@@ -104,9 +104,10 @@ void Session::know(std::optional<std::string> user_id) {
     ++known_changes_;
 }
 
-void Session::end_sign_ins() {
-    ++epoch_;
+uint64_t Session::end_sign_ins() {
+    const uint64_t epoch = ++epoch_;
     know({});
+    return epoch;
 }
 
 Result<Session::Start> Session::note_cloud_environment(const std::optional<std::string>& homeserver,

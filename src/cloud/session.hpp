@@ -60,7 +60,11 @@ public:
     };
     common::Result<Start> note_cloud_environment(const std::optional<std::string>& homeserver, std::stop_token stop);
     uint64_t cloud_session_epoch() const { return epoch_; }
-    void end_sign_ins();  // those under way store nothing any more, and nobody is known to be signed in
+    // Those under way store nothing any more, and nobody is known to be signed in. Gives the epoch of those to come.
+    uint64_t end_sign_ins();
+    // A sign-out that comes late leaves alone whoever has signed in since it was asked for.
+    void note_sign_in(uint64_t epoch) { latest_sign_in_ = epoch; }
+    bool has_sign_in_since(uint64_t epoch) const { return latest_sign_in_ >= epoch; }
 
     using Guard = common::FairMutex::Guard;
     common::Result<Guard> lock(std::stop_token stop);
@@ -94,8 +98,9 @@ private:
     CloudBase base_;
     std::vector<SessionStep> steps_;
     std::atomic<uint64_t> epoch_ = 0;
-    common::FairMutex mutex_;    // the session's lock
-    common::FairMutex writing_;  // of entries in the vault, for readers write, too
+    std::atomic<uint64_t> latest_sign_in_ = 0;  // the epoch of the latest one that is stored
+    common::FairMutex mutex_;                   // the session's lock
+    common::FairMutex writing_;                 // of entries in the vault, for readers write, too
 
     std::mutex known_mutex_;  // guards what follows
     std::optional<std::string> known_user_;

@@ -88,16 +88,23 @@ bool is_valid_link_code(std::string_view text) {
     return text.size() >= 32 && text.size() <= 64 && std::ranges::all_of(text, fits);
 }
 
-Result<std::string> SignIn::cloud_login_start(const std::optional<std::string>& expected_user_id,
+Result<std::string> SignIn::cloud_login_start(const std::optional<std::string>& expected_user_id, uint64_t epoch,
                                               std::stop_token stop) {
     log_recovery_diagnostic("cloud_login", "started");
     const auto outcome = [&]() -> Result<std::string> {
-        TRY(const Session::Start start, session_.note_cloud_environment({}, stop));
+        TRY(const Session::Start start, begin(epoch, "cloud_login_start", stop));
         TRY(const auto grant, wait_for_grant(start, expected_user_id, stop));
         return cloud_login_complete(grant, "cloud_login_start", start.epoch, stop);
     }();
     log_recovery_diagnostic("cloud_login", outcome);
     return outcome;
+}
+
+// Fails when a sign-out has followed the call that had this epoch.
+Result<Session::Start> SignIn::begin(uint64_t epoch, const std::string& label, std::stop_token stop) {
+    TRY(const Session::Start start, session_.note_cloud_environment({}, std::move(stop)));
+    CHECK(session_.check_epoch(epoch, label));
+    return Session::Start{start.base, epoch};
 }
 
 Result<CloudSessionGrant> SignIn::wait_for_grant(const Session::Start& start,
@@ -185,10 +192,10 @@ Result<CloudSessionGrant> SignIn::redeem_handoff_code(const std::string& base, c
     return *std::move(grant);
 }
 
-Result<std::string> SignIn::cloud_login_mint(const std::string& clerk_jwt, std::stop_token stop) {
+Result<std::string> SignIn::cloud_login_mint(const std::string& clerk_jwt, uint64_t epoch, std::stop_token stop) {
     if (common::trim(clerk_jwt).empty()) return fail("missing Clerk session token");
     const std::string challenge = common::random_token_16();
-    TRY(const Session::Start start, session_.note_cloud_environment({}, stop));
+    TRY(const Session::Start start, begin(epoch, "cloud_login_mint", stop));
     net::JsonApi api(engine_.host, start.base, common::Secret(clerk_jwt), 30s);
     const auto answer = api.post("/api/auth/cli-login/exchange", Json::Object{{"challenge", challenge}}, stop);
     if (!answer) return fail("request failed: " + answer.error().text, answer.error().kind);
@@ -213,6 +220,7 @@ Result<std::string> SignIn::cloud_login_complete(const CloudSessionGrant& grant,
         const state::OwnerRecord owner = gate_.read_owner_record();
         CHECK(session_.store(guard, label, grant.token, grant.user_id, stop));
         CHECK(check_logout());  // which takes away what is stored as soon as we let it
+        session_.note_sign_in(epoch);
         std::optional<engine::CloudSessionInfo> for_engine;
         if (gate_.owner_gate_allows(owner, grant.user_id, "sidecar relay"))
             for_engine = {grant.token, session_.effective_cloud_base_url(), grant.user_id};
@@ -235,13 +243,25 @@ void SignIn::resume_after_account_deletion(const std::string& user_id) {
 }
 
 void SignIn::add_commands(commands::Table& table) {
-    table.add("cloud_login_start", {}, [this](std::stop_token stop) { return cloud_login_start({}, stop); });
+    // Of a sign-in and a sign-out that a page wants at once, the later one counts.
+    const auto begin_in_turn = [this](const commands::Begun& begun) {
+        const uint64_t epoch = session_.cloud_session_epoch();
+        begun();
+        return epoch;
+    };
+    table.add("cloud_login_start", {}, [=, this](const commands::Begun& begun, std::stop_token stop) {
+        return cloud_login_start({}, begin_in_turn(begun), std::move(stop));
+    });
     table.add("cloud_login_start_for_account", {"expectedUserId"},
-              [this](const std::string& expected_user_id, std::stop_token stop) {
+              [=, this](const std::string& expected_user_id, const commands::Begun& begun, std::stop_token stop) {
+                  const uint64_t epoch = begin_in_turn(begun);
                   end_others_();
-                  return cloud_login_start(expected_user_id, stop);
+                  return cloud_login_start(expected_user_id, epoch, std::move(stop));
               });
-    table.add("cloud_login_mint", {"clerkJwt"}, this, &SignIn::cloud_login_mint);
+    table.add("cloud_login_mint", {"clerkJwt"},
+              [=, this](const std::string& clerk_jwt, const commands::Begun& begun, std::stop_token stop) {
+                  return cloud_login_mint(clerk_jwt, begin_in_turn(begun), std::move(stop));
+              });
 }
 
 }  // namespace cloud

@@ -48,9 +48,10 @@ public:
 
 private:
     // With an account, nobody else may be signed in to the browser.
-    common::Result<std::string> cloud_login_start(const std::optional<std::string>& expected_user_id,
+    common::Result<std::string> cloud_login_start(const std::optional<std::string>& expected_user_id, uint64_t epoch,
                                                   std::stop_token stop);
-    common::Result<std::string> cloud_login_mint(const std::string& clerk_jwt, std::stop_token stop);
+    common::Result<std::string> cloud_login_mint(const std::string& clerk_jwt, uint64_t epoch, std::stop_token stop);
+    common::Result<Session::Start> begin(uint64_t epoch, const std::string& label, std::stop_token stop);
     common::Result<CloudSessionGrant> wait_for_grant(const Session::Start& start,
                                                      const std::optional<std::string>& expected_user_id,
                                                      std::stop_token stop);

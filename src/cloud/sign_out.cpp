@@ -11,8 +11,21 @@ namespace cloud {
 
 using common::fail, common::Result;
 
+constexpr const char* overtaken = "a sign-in has followed this sign-out at once";
+
 Result<CloudLogoutResult> SignOut::cloud_logout(std::stop_token stop) {
-    TRY(const auto revocation, end_session(stop));
+    return end_session_of(end_sign_ins(), std::move(stop));
+}
+
+uint64_t SignOut::end_sign_ins() {
+    const uint64_t epoch = session_.end_sign_ins();
+    for (const SessionStep& step : session_.steps())
+        if (step.signing_out) step.signing_out();
+    return epoch;
+}
+
+Result<CloudLogoutResult> SignOut::end_session_of(uint64_t epoch, std::stop_token stop) {
+    TRY(const auto revocation, end_session(epoch, stop));
     CloudLogoutResult result;
     if (revocation) {
         const auto& [workspace, operation] = *revocation;
@@ -25,15 +38,13 @@ Result<CloudLogoutResult> SignOut::cloud_logout(std::stop_token stop) {
 }
 
 // Gives what the voice agent is still to lose.
-Result<std::optional<SignOut::Revocation>> SignOut::end_session(std::stop_token stop) {
+Result<std::optional<SignOut::Revocation>> SignOut::end_session(uint64_t epoch, std::stop_token stop) {
     const auto ending = ending_.lock(stop);
     if (!ending) return fail("the program is ending", common::ErrorKind::stopped);
 
-    // At once, whoever holds the session's lock.
-    session_.end_sign_ins();
-    for (const SessionStep& step : session_.steps())
-        if (step.signing_out) step.signing_out();
-    agent_.push_cloud_session("cloud_logout", {});
+    const uint64_t generation = agent_.sidecar_relay_generation();
+    if (session_.has_sign_in_since(epoch)) return fail(overtaken);
+    agent_.push_cloud_session("cloud_logout", {}, generation);  // unless he who signs in now has been faster
 
     std::optional<std::filesystem::path> workspace;
     std::optional<state::OutboxRecord> revocation;
@@ -51,6 +62,7 @@ Result<std::optional<SignOut::Revocation>> SignOut::end_session(std::stop_token 
 
     {
         TRY(const auto guard, session_.lock(stop));
+        if (session_.has_sign_in_since(epoch)) return fail(overtaken);
         for (const SessionStep& step : session_.steps())
             if (step.signed_out) step.signed_out(stop);
         const auto retired = session_.retire(guard, stop);
@@ -64,7 +76,11 @@ Result<std::optional<SignOut::Revocation>> SignOut::end_session(std::stop_token 
 }
 
 void SignOut::add_commands(commands::Table& table) {
-    table.add("cloud_logout", {}, this, &SignOut::cloud_logout);
+    table.add("cloud_logout", {}, [this](const commands::Begun& begun, std::stop_token stop) {
+        const uint64_t epoch = end_sign_ins();
+        begun();
+        return end_session_of(epoch, std::move(stop));
+    });
     // Else the next sign-in there would take the same account without asking.
     table.add("clerk_sign_out_browser", {"homeserverBaseUrl"},
               [this](const std::string& homeserver, std::stop_token stop) -> Result<> {

@@ -43,7 +43,9 @@ private:
         std::filesystem::path workspace;
         state::OutboxRecord operation;
     };
-    common::Result<std::optional<Revocation>> end_session(std::stop_token stop);
+    uint64_t end_sign_ins();  // at once, whoever holds the session's lock
+    common::Result<CloudLogoutResult> end_session_of(uint64_t epoch, std::stop_token stop);
+    common::Result<std::optional<Revocation>> end_session(uint64_t epoch, std::stop_token stop);
 
     engine::Engine& engine_;
     engine::AgentControl& agent_;

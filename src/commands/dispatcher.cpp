@@ -28,22 +28,27 @@ void Dispatcher::handle(shell::Call call) const {
 
     const std::string name = call.name;
     const auto answer = call.answer;
+    const auto begun = std::make_shared<common::Signal>();
+    call.begun = [begun] { begun->notify(); };
     auto job = [command, call = std::move(call)](std::stop_token stop) mutable {
         common::Result<shell::Answer> result = common::fail("Command " + call.name + " failed unexpectedly");
         common::guarded([&] { result = run(*command, call, stop); });
+        call.begun();
         call.answer(std::move(result));
     };
-    if (!begin_in_turn(name, command->turn, std::move(job))) answer(common::fail("the program is quitting"));
+    if (!begin_in_turn(name, command->turn, std::move(job), begun)) answer(common::fail("the program is quitting"));
 }
 
-bool Dispatcher::begin_in_turn(const std::string& name, const Turn& turn, common::Tasks::Job job) const {
+bool Dispatcher::begin_in_turn(const std::string& name, const Turn& turn, common::Tasks::Job job,
+                               std::shared_ptr<common::Signal> begun) const {
     const auto begin = [this, name, queue = turn.queue](const common::Tasks::Job& job) {
         return queue.empty() ? tasks_.run(name, job) : tasks_.run_in_order(queue, name, job);
     };
     if (turn.is_apart || (turn.queue.empty() && needs_no_order(name))) return begin(job);
     if (!turn.may_last) return tasks_.run_in_order("calls", name, std::move(job));
-    return tasks_.run_in_order("calls", name, [begin, job = std::move(job)](std::stop_token stop) {
+    return tasks_.run_in_order("calls", name, [=, tells = turn.tells_begun](std::stop_token stop) {
         if (!begin(job)) job(stop);  // a call that waited when the program began to quit is carried out all the same
+        if (tells) begun->wait(stop);
     });
 }
 

@@ -5,6 +5,7 @@
 #include "commands/catalogue.hpp"
 #include "commands/table.hpp"
 #include "common/tasks.hpp"
+#include "common/wait.hpp"
 
 namespace commands {
 
@@ -15,7 +16,8 @@ public:
     void handle(shell::Call call) const;  // returns at once
 
 private:
-    bool begin_in_turn(const std::string& name, const Turn& turn, common::Tasks::Job job) const;
+    bool begin_in_turn(const std::string& name, const Turn& turn, common::Tasks::Job job,
+                       std::shared_ptr<common::Signal> begun) const;
 
     const Table& table_;
     const Origins origins_;

@@ -49,6 +49,7 @@ struct Call {
     bool is_bytes = false;                                                // the page sent bytes in place of JSON
     std::function<ChannelHandle(std::string_view reference)> channel;     // null when the page has none of that name
     std::function<void(common::Result<Answer>)> answer;                   // exactly once, on any thread
+    std::function<void()> begun = [] {};                                  // lets the next call begin, where that waits
 };
 
 // What a page gets for a failure: its sentence, or an object.

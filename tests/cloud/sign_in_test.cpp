@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include <fstream>
 #include <future>
 
 #include "../common/call.hpp"
@@ -153,6 +154,7 @@ TEST_F(SignInTest, TellsNobodyOfASessionThatIsSignedOutAtOnce) {
     ASSERT_EQ(::mkfifo(user_id.c_str(), 0600), 0);  // holds up the vault
     auto signing_in = begin("cloud_login_start");
     browse("POST", "", common::write_json(grant(parameter("challenge"))));
+    std::ofstream(user_id) << "u0";  // who was there before
     EXPECT_TRUE(becomes_true([&] { return read(entry("WYF_CLOUD_TOKEN", base)) == "__signed_out__"; }));
     auto signing_out = begin("cloud_logout");
     EXPECT_TRUE(becomes_true([&] { return !control.told().empty(); }));

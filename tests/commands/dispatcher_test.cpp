@@ -187,6 +187,18 @@ TEST_F(DispatcherTest, KeepsTheOrderOfCallsAndWaitsForNoneThatLasts) {
     EXPECT_EQ(answer_of(std::move(restart)), "null");
     EXPECT_TRUE(done == "abrc" || done == "abcr") << done;
 
+    table.add("cloud_login_start", {}, [&](const Begun& begun, std::stop_token) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        note("s");
+        begun();
+        ended.wait({});
+    });
+    auto sign_in = start("cloud_login_start", "{}");
+    EXPECT_EQ(call("set_feedback_prefs", R"({"text":"e"})"), "null");
+    EXPECT_TRUE(done.ends_with("se")) << "its beginning keeps the order, too: " << done;
+    ended.notify();
+    EXPECT_EQ(answer_of(std::move(sign_in)), "null");
+
     auto set = start("vault_set", "{}"), remove = start("vault_delete", "{}");
     EXPECT_EQ(call("set_feedback_prefs", R"({"text":"d"})"), "null");
     EXPECT_FALSE(done.contains('v'));
