@@ -94,7 +94,7 @@ Result<OAuthRelay::SignIn> OAuthRelay::start(const StationTarget& target, std::s
                 fmt::format("cloud-oauth-relay[{}]: already relaying this sign-in — reusing", sign_in->port));
             return *sign_in;
         }
-        if (current) current->end.request_stop();
+        if (current) end(current);
         current = relay;
     }
     engine_.tasks.run("oauth-relay", [=, this](std::stop_token stop) { serve(target, relay, stop); });
@@ -105,8 +105,18 @@ Result<OAuthRelay::SignIn> OAuthRelay::start(const StationTarget& target, std::s
 
 void OAuthRelay::stop(uint16_t port) {
     const std::scoped_lock lock(mutex_);
-    const auto relay = relays_.extract(port);
-    if (relay) relay.mapped()->end.request_stop();
+    if (const auto relay = relays_.extract(port)) end(relay.mapped());
+}
+
+// From here on it says nothing more: the page hears of the next one.
+void OAuthRelay::end(const std::shared_ptr<Relay>& relay) {
+    relay->end.request_stop();
+    tell(relay->sign_in.port, "stopped", "");
+}
+
+bool OAuthRelay::is_current(const std::shared_ptr<Relay>& relay) const {
+    const auto found = relays_.find(relay->sign_in.port);
+    return found != relays_.end() && found->second == relay;
 }
 
 void OAuthRelay::serve(const StationTarget& target, const std::shared_ptr<Relay>& relay, std::stop_token stop) {
@@ -119,6 +129,8 @@ void OAuthRelay::serve(const StationTarget& target, const std::shared_ptr<Relay>
         .path = path,
         .expected = expected,
         .open = [&](uint16_t) -> Result<> {
+            const std::scoped_lock lock(mutex_);
+            if (!is_current(relay)) return fail("stopped", common::ErrorKind::stopped);
             tell(port, "waiting", fmt::format("listening on localhost:{}{}", port, path));
             relay->began.notify();
             return {};
@@ -151,15 +163,14 @@ void OAuthRelay::serve(const StationTarget& target, const std::shared_ptr<Relay>
     } else {
         relay->problem = came.error().text;
     }
-    {  // before the page is told, which may start the next one at once
+    {
         const std::scoped_lock lock(mutex_);
-        if (const auto found = relays_.find(port); found != relays_.end() && found->second == relay)
-            relays_.erase(found);
+        if (is_current(relay)) {
+            relays_.erase(port);  // before the page is told, which may start the next one at once
+            if (relay->problem.empty()) tell(port, status, detail);
+        }
     }
-    if (relay->problem.empty())
-        tell(port, status, detail);
-    else
-        relay->began.notify();
+    relay->began.notify();  // also for whoever waits for one that never began
 }
 
 // The address goes to the station as input: it holds the code of the sign-in, and everybody on this computer can read

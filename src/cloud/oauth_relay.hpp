@@ -41,6 +41,8 @@ private:
     void serve(const StationTarget& target, const std::shared_ptr<Relay>& relay, std::stop_token stop);
     common::Result<std::string> forward(const StationTarget& target, uint16_t port, const std::string& callback,
                                         std::stop_token stop);
+    void end(const std::shared_ptr<Relay>& relay);  // the three hold mutex_
+    bool is_current(const std::shared_ptr<Relay>& relay) const;
     void tell(uint16_t port, std::string_view status, std::string_view detail);
 
     engine::Engine& engine_;
