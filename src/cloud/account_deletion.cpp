@@ -39,7 +39,7 @@ Result<DeletionResponse> send(platform::Host& host, const std::string& base, con
     const auto sent = api.post(path, body, std::move(stop));
     if (answer.body.size() > longest_answer) return DeletionResponse{answer.status};
     if (!sent) return fail((answer.status ? "read body: " : "request failed: ") + sent.error().text, sent.error().kind);
-    return DeletionResponse{answer.status, answer.json()};
+    return DeletionResponse{answer.status, common::parse_json(common::to_utf8(answer.body)).value_or(nullptr)};
 }
 
 Result<DeletionResponse> request_account_deletion(platform::Host& host, const std::string& base,

@@ -87,7 +87,8 @@ Result<ConnectHttpResult> ConnectClient::send(net::HttpRequest request, const Se
     }
 
     const std::string http = fmt::format("http={} ", response->status);
-    ConnectHttpResult result{response->status, response->json()};
+    // The cloud gives some answers only once, so a broken byte must not lose one.
+    ConnectHttpResult result{response->status, common::parse_json(common::to_utf8(response->body)).value_or(nullptr)};
     if (!is_post) {
         log(http, "");
         return result;

@@ -77,6 +77,13 @@ TEST_F(ConnectClientTest, SaysHowFarACallCame) {
     const std::string failure = fail_at("http://127.0.0.1:" + std::to_string((*server)->port()));
     EXPECT_TRUE(failure.starts_with("connect start: read failed: ")) << failure;
 
+    const auto careless = net::LoopbackServer::start(host.clock, {.methods = {}}, [](const net::Request&) {
+        return net::Response{.body = net::shared_text("{\"name\":\"M\xfcller\",\"env_line\":\"t\"}")};
+    });
+    const auto answer =
+        client.connect_post("http://127.0.0.1:" + std::to_string((*careless)->port()), "/x", {}, {}, "poll", {});
+    EXPECT_EQ(answer->body["env_line"], "t") << "a broken byte loses nothing else";
+
     // It only looks like this computer, whose certificates aren't checked.
     ::Cloud cloud("https");
     EXPECT_TRUE(
