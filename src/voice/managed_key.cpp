@@ -197,7 +197,9 @@ SyncOutcome ManagedKey::exchange(const Path& workspace, std::stop_token stop) {
     const auto activation = state::commit_minted_voice_key(workspace, key, fences, "managed-minted", engine_.host.clock,
                                                            was_usable ? old_key.expires_at_ms : std::nullopt);
     if (!activation) return failed(activation.error().text);
-    if (key.allowance_limited) refresh_.notify();
+    // For a clock that is ahead it has expired already, and so will the next one.
+    if (key.allowance_limited && read_key(workspace).expires_at_ms.value_or(INT64_MAX) > engine_.host.clock.unix_ms())
+        refresh_.notify();
     operations_.submit(workspace, *activation);
     return {.code = "ready",
             .status = state::read_managed_credentials_snapshot(workspace),
