@@ -377,6 +377,10 @@ ConnectSessions::Attempt::~Attempt() {
 
 common::Failure ConnectSessions::Attempt::refuse(const std::string& reason, const std::string& when) {
     sessions_.waiting_.erase(operation_);
+    // Whoever waits for it may have his turn.
+    if (!operation_.empty() && !contains(sessions_.committed_, operation_))
+        std::erase_if(sessions_.claims_, [&](const auto& claim) { return claim.second.operation == operation_; });
+    sessions_.tell_waiting();
     log("write_connect_env refused " + when + "op=" + (operation_.empty() ? "-" : operation_) + " lane=" + lane_ +
         " reason=" + reason);
     return obsolete(reason, operation_,

@@ -126,6 +126,7 @@ Result<std::string> ConnectWriter::put_to_work(const Lanes::Guard& guard, const 
     if (is_chosen) choice.parked = lanes.parked_beside(lane.key());
 
     if (runs_outside()) {
+        register_tools();  // the lane's may know only its former token
         const auto handed =
             offer_.hand_over(lane.key(), token, is_chosen ? Place::primary : Place::secondary, std::move(stop));
         if (handed) {

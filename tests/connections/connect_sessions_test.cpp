@@ -124,6 +124,16 @@ TEST_F(ConnectSessionsTest, LetTheNewestWishForALaneWin) {
     }
     EXPECT_EQ(waiting.get(), obsolete("superseded", first));
 
+    {  // One that is refused holds nobody up.
+        const std::string valid = issue("u1"), wrong = issue("u1", "journey");
+        ConnectSessions::Attempt waits(*sessions, "two", valid, "u1"), refused(*sessions, "two", wrong, "u1");
+        ASSERT_TRUE(waits.arrive() && refused.arrive());
+        waiting = std::async(std::launch::async, take_turn, std::ref(waits));
+        EXPECT_EQ(take_turn(refused), "");
+        EXPECT_EQ(outcome_of(refused.admit({}, "@a:b", "", "")), obsolete("journey_mismatch", wrong));
+        EXPECT_EQ(waiting.get(), "");
+    }
+
     // The newer one never comes to its end.
     const std::string third = issue("u1"), fourth = issue("u1");
     ConnectSessions::Attempt patient(*sessions, "two", third, "u1"), hanging(*sessions, "two", fourth, "u1");
