@@ -131,7 +131,7 @@ AgentPackage carried_agent_package(const engine::Layout& layout) {
         const std::string text = platform::read_file(wheel->native() + ".sha256").value_or("");
         if (common::is_hex(common::trim(text), 64)) return {wheel, std::string(common::trim(text))};
     }
-    return {layout.resolve_engine_resource("engine/runtime/wheels/" + name), ""};
+    return {layout.resolve_engine_resource("engine/runtime/wheels/" + name), QUILL_AGENT_WHEEL};
 }
 
 bool has_antigravity_adapter(const AgentPackage& package) {

@@ -23,7 +23,8 @@ inline constexpr const char* agent_package_version = "0.12.17";
 // The agents' program, as the engine brings it.
 struct AgentPackage {
     std::optional<std::filesystem::path> wheel;
-    std::string digest;  // the one that stands beside it; a wheel without one is never installed
+    // The one that stands beside it, or that the build names; a wheel without one is never installed.
+    std::string digest;
 };
 AgentPackage carried_agent_package(const engine::Layout& layout);
 bool has_antigravity_adapter(const AgentPackage& package);
