@@ -29,8 +29,9 @@ Result<McpEndpoints> discover_agent_mcp_urls(platform::Host& host, const state::
     std::string base = lane.url;
     while (base.ends_with('/')) base.pop_back();
     const std::string path = "/v1/mcp/discovery", url = "discovery: " + base + path;
-    net::JsonApi api(host, base, lane.token, std::chrono::seconds(4),
-                     {.headers = {{"User-Agent", "wayfarer-desktop-mcp-discovery/1"}}});
+    net::JsonApi api(
+        host, base, lane.token, std::chrono::seconds(4),
+        {.headers = {{"User-Agent", "wayfarer-desktop-mcp-discovery/1"}}, .redirects = net::Redirects::follow});
     const auto answer = api.get(path, std::move(stop));
     if (!answer) return fail(url + ": " + answer.error().text);
     if (!answer->ok())

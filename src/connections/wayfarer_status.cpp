@@ -44,7 +44,7 @@ Text WayfarerStatusProbe::lane_agent(const std::string& lane, std::stop_token st
     if (!agent) return std::nullopt;
     // Unless the lane has been connected anew meanwhile.
     if (const auto now = engine_.lanes.token(lane); now && *now && (*now)->token == token.token)
-        (void)state::write_lane_agent(engine_.host.folders, lane, *agent, token.token);
+        (void)state::note_token_owner(engine_.host.folders, lane, *agent, token.token);
     return *agent;
 }
 

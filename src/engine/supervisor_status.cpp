@@ -17,6 +17,7 @@ using Services = std::map<std::string, ServiceSupervision>;
 
 template <class Record>
 std::optional<Record> decode_document(const common::Json& json) {
+    if (json.as_array() && json.as_array()->empty()) return std::nullopt;  // which says nothing
     auto record = common::decode<Record>(json);
     return record ? std::optional(*std::move(record)) : std::nullopt;
 }
@@ -62,7 +63,12 @@ std::optional<SupervisorStatusDoc> read_supervisor_status_file(const std::filesy
     if (const common::Json::Object* services = json["services"].as_object())
         for (const common::Json::Member& service : services->members())
             if (services->repeats(service.name)) return std::nullopt;
-    return decode_document<SupervisorStatusDoc>(json);
+    auto document = decode_document<SupervisorStatusDoc>(json);
+    if (document)
+        for (auto& [name, service] : document->services)
+            if (service.recovery_budget && !service.recovery_budget->entries)
+                service.recovery_budget->entries.emplace();
+    return document;
 }
 
 SupervisorStatusView supervisor_service_rows(const std::optional<SupervisorStatusDoc>& document,

@@ -158,7 +158,7 @@ struct RecoveryBudget {
     int64_t used = 0;
     std::optional<int64_t> cap;
     std::optional<int64_t> window_ends_at;
-    std::vector<BudgetEntry> entries;
+    std::optional<std::vector<BudgetEntry>> entries;  // always there once it is read
 
     static constexpr auto members() {
         return common::members("RecoveryBudget", common::member("used", &RecoveryBudget::used),

@@ -197,7 +197,8 @@ Result<std::string> upload_skill_bundle(platform::Host& host, const engine::Clou
                                      .url = session.api_base + "/api/brightwork/skills/upload",
                                      .headers = {{"Authorization", "Bearer " + session.token.reveal()},
                                                  {"Content-Type", "multipart/form-data; boundary=" + boundary}},
-                                     .body = std::move(body)},
+                                     .body = std::move(body),
+                                     .redirects = net::Redirects::follow},
                                     limit.token());
     if (!answer) return fail("upload failed: " + (limit.passed() ? "it took longer than 120s" : answer.error().text));
     if (!answer->ok()) return fail("cloud returned " + answer->status_text() + ": " + answer->body);

@@ -61,6 +61,7 @@ struct Addresses {
     std::vector<std::string> former_cloud_bases = {"https://apps.wayfarer.example", "https://wayfarer.example"};
     // The hosts of the maker's own chat server, the primary one first; "dev." before one is its development server.
     std::vector<std::string> product_domains = {"wayfarer.example", "wyf.example"};
+    std::string legacy_domain = {};  // an old name of the second one
     // By which name a chat server of the maker's was known before.
     std::map<std::string, std::string> older_domains;
     // Where a developer's own service for the secrets of rooms listens on this computer.
@@ -99,6 +100,7 @@ struct Addresses {
                                common::member("cloud_base_dev", &Addresses::cloud_base_dev),
                                common::member("former_cloud_bases", &Addresses::former_cloud_bases),
                                common::member("product_domains", &Addresses::product_domains),
+                               common::member("legacy_domain", &Addresses::legacy_domain),
                                common::member("older_domains", &Addresses::older_domains),
                                common::member("room_secrets_ports", &Addresses::room_secrets_ports),
                                common::member("loopback_domain", &Addresses::loopback_domain),

@@ -121,13 +121,23 @@ std::optional<std::string> agent_of_lane(const platform::Folders& folders, std::
     return is_bound ? text_in(document, name_of(agent, lane)) : std::nullopt;
 }
 
+static void set_token_owner(Json::Object& document, std::string_view lane, const std::string& id,
+                            const common::Secret& token) {
+    const std::string digest = common::sha256_hex(token.reveal());
+    document.set(name_of(agent, lane), id);
+    document.set(name_of(agent_fingerprint, lane), digest.substr(0, 8));
+    document.set(name_of(agent_digest, lane), digest);
+}
+
+Result<> note_token_owner(const platform::Folders& folders, std::string_view lane, const std::string& id,
+                          const common::Secret& token) {
+    return edit(folders, [&](Json::Object& document) { set_token_owner(document, lane, id, token); });
+}
+
 Result<> write_lane_agent(const platform::Folders& folders, std::string_view lane, const std::string& id,
                           const common::Secret& token) {
-    const std::string digest = common::sha256_hex(token.reveal());
     return edit(folders, [&](Json::Object& document) {
-        document.set(name_of(agent, lane), id);
-        document.set(name_of(agent_fingerprint, lane), digest.substr(0, 8));
-        document.set(name_of(agent_digest, lane), digest);
+        set_token_owner(document, lane, id, token);
         if (lane == primary_lane) document.set(primary_agent_id, id);
     });
 }

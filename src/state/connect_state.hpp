@@ -50,6 +50,9 @@ common::Result<LaneOwner> read_lane_owner(const platform::Folders& folders, std:
 // The agent that the lane belongs to, while it has the token with which that was bound.
 std::optional<std::string> agent_of_lane(const platform::Folders& folders, std::string_view lane,
                                          const common::Secret& token);
+// Only what belongs to that token: the primary agent stays.
+common::Result<> note_token_owner(const platform::Folders& folders, std::string_view lane, const std::string& agent,
+                                  const common::Secret& token);
 common::Result<> write_lane_agent(const platform::Folders& folders, std::string_view lane, const std::string& agent,
                                   const common::Secret& token);
 // That of the primary lane, whatever its token is. An engine that was set up by hand has it in the lane's own file.

@@ -14,8 +14,12 @@ CloudEnv homeserver_cloud_env(const Addresses& addresses, std::string_view homes
 }
 
 std::string concierge_user_id(const Addresses& addresses, std::string_view homeserver) {
+    const std::string host = common::url_host_lower(homeserver).value_or("");
+    const bool is_legacy = !host.empty() && host == addresses.legacy_domain;
     const bool is_own = homeserver_cloud_env(addresses, homeserver) != CloudEnv::none;
-    return "@kestrel-concierge:" + (is_own ? *common::url_host_lower(homeserver) : addresses.product_domains.front());
+    return "@kestrel-concierge:" + (is_legacy ? addresses.product_domains.back()
+                                    : is_own  ? host
+                                              : addresses.product_domains.front());
 }
 
 }  // namespace state

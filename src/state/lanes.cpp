@@ -286,6 +286,12 @@ std::optional<std::string> Lanes::serving(std::string_view homeserver,
     return std::nullopt;
 }
 
+bool Lanes::primary_leads_to(std::string_view homeserver, const std::optional<std::string>& base_url) const {
+    LaneHosts hosts;
+    add_hosts(hosts, read_values(folder() / "wayfarer/.env"));
+    return hosts.contain(host_of(homeserver)) || hosts.contain(host_of(base_url.value_or("")));
+}
+
 bool Lanes::becomes_active(const Lane& lane) const {
     const LaneChoice choice = this->choice();
     if (choice.lane && choice.lane != "all") return true;

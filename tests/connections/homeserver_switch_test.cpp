@@ -184,7 +184,8 @@ TEST_F(HomeserverSwitchTest, TellsAsWhomTheAgentIsConnected) {
     host.clock.advance(10s);
     write(lane_file("wayfarer"), "");
     write(folder / "report", "{");
-    EXPECT_EQ(status(), R"({"running":false,"account_bound":false,"agent_id":"@a:a.example","owner":null})");
+    EXPECT_EQ(status(), R"({"running":false,"account_bound":false,"agent_id":"@p:wayfarer.example","owner":null})")
+        << "that of a former token counts no more";
     EXPECT_EQ(read(folder / "reports"), "\n\n");
 
     note("https://three.example");  // to which nothing leads

@@ -35,6 +35,7 @@ TEST_F(SupervisorStatusTest, ReadsServicesStrictly) {
         {R"({"emitted_at":-9223372036854775808})",
          R"({"schema_version":0,"emitted_at":-9223372036854775808,"host":"","services":[],"stale":true})"},
         {"[1,2,\"h\",[],false,6]", "none"},
+        {"[]", "none"},
         {R"({"host":null})", "none"},
         {R"({"stale":null})", "none"},
         {R"({"emitted_at":1.0})", "none"},
@@ -95,7 +96,9 @@ TEST_F(SupervisorStatusTest, ReadsSupervisionStrictly) {
         {R"("probe":{"lastBatch":{"durationsMs":[120,35.5]}})", "none"},
         {R"("credentialGeneration":1)", "none"},
         {R"("takeovers":null)", "none"},
-        {R"("recoveryBudget":{"entries":null})", "none"},
+        {R"("recoveryBudget":{"entries":null})",
+         probe + R"(,"lifecycle":null,)" + nothing +
+             R"("recoveryBudget":{"used":0,"cap":null,"windowEndsAt":null,"entries":[]},"terminal":null)"},
         {R"("probe":{},"probe":{})", "none"},
         {"},\"v\":{", "none"},
     };
