@@ -1,5 +1,7 @@
 #include "runtimes/own_conversations.hpp"
 
+#include <sys/stat.h>
+
 #include "../engine/engine_fixture.hpp"
 #include "common/digest.hpp"
 #include "common/text.hpp"
@@ -80,6 +82,12 @@ TEST_F(OwnConversationsTest, AreFoundByWhatAPersonRemembers) {
     const auto folders = *conversations.list_folders(CodingCli::claude);
     ASSERT_EQ(folders.size(), 3);  // as the CLI has written them
     EXPECT_EQ(folders[1].cwd, "/srv/site");
+
+    // Where a link leads to the home, and a pipe lies among them.
+    std::filesystem::create_directory_symlink(home, folder / "link");
+    host.environment.set("HOME", folder / "link");
+    ASSERT_EQ(::mkfifo(transcript(CodingCli::claude, id('f')).c_str(), 0600), 0);
+    EXPECT_EQ(conversations.list(CodingCli::claude, {})->at(2).folder, "~/repos/x");
 }
 
 TEST_F(OwnConversationsTest, AreCopiedForAnAgentUnlessACliHasThem) {
