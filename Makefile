@@ -47,6 +47,9 @@ benchmarks := redaction http ui_server engine_copy window terminal diagnostics p
 	own_conversations room_apps voice local_data
 bench: SHELL := /bin/bash -o pipefail
 bench:
+	@missing=; for program in nginx xterm ffmpeg xclip; do \
+	    PATH=$$PATH:/usr/sbin command -v $$program >/dev/null || missing+=" $$program"; done; \
+	[ -z "$$missing" ] || { echo "This is missing:$$missing. As root: apt-get install$$missing" >&2; exit 1; }
 	@tools/install_dependencies.sh test
 	$(cmake) -G Ninja -B build
 	$(cmake) --build build --target quill quill-headless $(benchmarks:%=bench_%)

@@ -11,8 +11,11 @@ import sys
 import tempfile
 import time
 
-TESTS = pathlib.Path(__file__).resolve().parent.parent / "tests"
-ALONE = ["unshare", "--map-root-user", "--net", "--pid", "--fork", "--kill-child", "--mount-proc"]
+CLONE = pathlib.Path(__file__).resolve().parent.parent
+TESTS = CLONE / "tests"
+# Others have their screens and cores in /tmp, where the clone may lie, too.
+ALONE = ["bwrap", "--uid", "0", "--gid", "0", "--unshare-user", "--unshare-net", "--unshare-pid", "--as-pid-1",
+         "--die-with-parent", "--dev-bind", "/", "/", "--proc", "/proc", "--tmpfs", "/tmp", "--bind", CLONE, CLONE]
 WINDOW = ["dbus-run-session", "--", "xvfb-run", "-a", "-s", "-screen 0 1280x1024x24"]
 
 if os.getpid() != 1:  # there, all processes are ours
@@ -29,13 +32,11 @@ def spent():
     return ticks / os.sysconf("SC_CLK_TCK"), int(pathlib.Path("/proc/loadavg").read_text().split()[-1])
 
 
-subprocess.run(["mount", "-t", "tmpfs", "tmpfs", "/tmp"], check=True)  # where others have their screens and cores
 with tempfile.TemporaryDirectory(prefix="quill-", ignore_cleanup_errors=True) as folder:
     root = pathlib.Path(folder)
     data = root / ".local/share/tessel.wyf.app"
     environment = {"HOME": folder, "PATH": os.environ["PATH"], "TMPDIR": folder, "TMUX_TMPDIR": folder, "XDG_RUNTIME_DIR": folder}
     (root / "settings.json").write_text(json.dumps({"ui_port": 0, "update_endpoints": [], "shared_tmux_socket": f"{folder}/shared"}))
-    subprocess.run(["ip", "link", "set", "lo", "up"], check=True)
     subprocess.run([TESTS / "engine_scripts/stand_in_cli.sh", data, "claude"], check=True)
     has_window = pathlib.Path(sys.argv[1]).name == "quill"
     command = [*WINDOW, sys.argv[1]] if has_window else [sys.argv[1], "--settings", root / "settings.json"]

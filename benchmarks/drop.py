@@ -11,8 +11,11 @@ import sys
 import tempfile
 import time
 
-TESTS = pathlib.Path(__file__).resolve().parent.parent / "tests"
-ALONE = ["unshare", "--map-root-user", "--net", "--pid", "--fork", "--kill-child", "--mount-proc"]
+CLONE = pathlib.Path(__file__).resolve().parent.parent
+TESTS = CLONE / "tests"
+# Others have their screens and cores in /tmp, where the clone may lie, too.
+ALONE = ["bwrap", "--uid", "0", "--gid", "0", "--unshare-user", "--unshare-net", "--unshare-pid", "--as-pid-1",
+         "--die-with-parent", "--dev-bind", "/", "/", "--proc", "/proc", "--tmpfs", "/tmp", "--bind", CLONE, CLONE]
 PRESSES = 30
 
 if os.getpid() != 1:  # there, all processes are ours
@@ -25,9 +28,7 @@ def milliseconds(work):
     return (time.perf_counter() - start) * 1000
 
 
-subprocess.run(["mount", "-t", "tmpfs", "tmpfs", "/tmp"], check=True)  # where others have their screens and cores
-subprocess.run(["ip", "link", "set", "lo", "up"], check=True)
-with tempfile.TemporaryDirectory(prefix="quill-") as folder:
+with tempfile.TemporaryDirectory(prefix="quill-", ignore_cleanup_errors=True) as folder:
     root = pathlib.Path(folder)
     data = root / ".local/share/tessel.wyf.app"
     environment = {"HOME": folder, "PATH": os.environ["PATH"], "TMPDIR": folder, "TMUX_TMPDIR": folder,

@@ -14,7 +14,7 @@ import time
 
 TESTS = pathlib.Path(__file__).resolve().parent.parent / "tests"
 BARE = """
-tar -C "$1" -c . | gzip -6 | curl -sf -o /dev/null -H 'Authorization: Bearer T' -F metadata='{}' \
+tar -C "$1" -c . | gzip -6 | curl -sf -o /dev/null -H 'Authorization: Bearer cloud-token' -F metadata='{}' \
     -F 'tarball=@-;filename=bare.tar.gz;type=application/gzip' "$2/api/brightwork/skills/upload"
 """
 
