@@ -117,7 +117,7 @@ remove_old_versions() {
     local version used
     used=$(stat -L -c %d:%i "$data"/cli/*/bin/* /proc/[0-9]*/exe 2>/dev/null)
     for version in "$data"/cli/{claude/versions,codex/packages/standalone/releases}/*/; do
-        [[ $(find "$version" -type f -printf '%D:%i\n' | grep -xF "$used") ]] || rm -rf "$version"
+        [[ ! -d $version || $(find "$version" -type f -printf '%D:%i\n' | grep -xF "$used") ]] || rm -rf "$version"
     done
 }
 (flock -n 7 && remove_old_versions) 7<"$data/cli" # the installer's lock
