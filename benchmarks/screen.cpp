@@ -18,7 +18,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-const std::string quill = std::filesystem::canonical("/proc/self/exe").parent_path() / "quill";
+const std::string quill =  // for a shell
+    "\"" + (std::filesystem::canonical("/proc/self/exe").parent_path() / "quill").native() + "\"";
 const std::filesystem::path folder = std::filesystem::temp_directory_path() / fmt::format("quill-bench-{}", ::getpid());
 const std::filesystem::path command_file = folder / "pointer-cmd.json";
 

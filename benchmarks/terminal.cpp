@@ -198,16 +198,16 @@ int main(int count, char** arguments) {
         return 0;
     }
     move_to_own_screen(arguments);
-    const std::string client = fs::canonical("/proc/self/exe");
+    const std::string client = fs::canonical("/proc/self/exe"), client_in_shell = "\"" + client + "\"";
     Bench bench;
     const fs::path page_result = bench.folder / "page-result", xterm_result = bench.folder / "xterm-result";
     const auto work = [&] { return measure_work(bench.host.clock); };
-    bench.tmux({"respawn-pane", "-k", "-t", "kestrel-core", client + " agent"});
+    bench.tmux({"respawn-pane", "-k", "-t", "kestrel-core", client_in_shell + " agent"});
     const std::vector<std::string> attach{"tmux", "-S", bench.socket, "attach-session", "-t", "kestrel-core"};
     fmt::print("xterm, an agent at work     {}\n", measure_xterm(bench, attach, work));
     fmt::print("the page, an agent at work  {}\n", measure_page(bench, work));
 
-    bench.put_client_into_core(client + " " + page_result.native());
+    bench.put_client_into_core(client_in_shell + " " + page_result.native());
     fmt::print("the page  {}\n", measure_page(bench, [&] { return bench.wait_for(page_result); }));
     fmt::print("xterm     {}\n",
                measure_xterm(bench, {client, xterm_result}, [&] { return bench.wait_for(xterm_result); }));
