@@ -45,9 +45,10 @@ async function look(server) {
 
 // Whoever wants to remove a server comes from Connections, and this stands at the end of a long place.
 async function lookAtChosen() {
-  if (!leaving.server) return;
-  await look(leaving.server);
-  delete leaving.server;
+  const { server } = leaving;
+  if (!server) return;
+  delete leaving.server; // else the next question would undo what the person has chosen meanwhile
+  await look(server);
   setTimeout(() => document.querySelector("[aria-label='Start over'] .main")?.focus());
 }
 
@@ -112,7 +113,8 @@ const connect = button("Add a chat server", () => void (location.hash = "#/conne
 function showNextStep(isAlone) {
   const text = isAlone ? "Start it, then add its chat server." : "Start it.";
   if (isStartPromised()) return row("Your agent has stopped", { text, actions: [start] });
-  return isAlone && row("Add your agent's chat server", { text: "That works once your agent runs.", actions: [connect] });
+  const about = { text: "That works once your agent runs.", actions: [connect] };
+  return isAlone && row("Add your agent's chat server", about);
 }
 
 function showResults() {
