@@ -77,6 +77,7 @@ export async function signIn({ home, base }, { id }, tell) {
 
 // Whatever the server says, the account is gone here.
 export async function signOut() {
-  const isTold = await askServer("logout", {}).then(() => true, (problem) => problem === signedOut);
+  const problem = await askServer("logout", {}).then(() => undefined, String);
+  const isTold = !problem || problem === signedOut;
   forget(isTold ? undefined : "You are signed out here. The server could not be told.");
 }

@@ -51,7 +51,7 @@ const inNetwork = {
   intercepted: (server) => `This network answers in the place of ${server}. ${signIn}`,
 };
 
-export const inCloud = {
+const inCloud = {
   expired: "Your sign-in has expired. Sign out and in again under Cloud.",
   "other-account": "Another account is signed in. Sign out and in again under Cloud.",
   refused: "It refuses your account. Sign out and in again under Cloud.",

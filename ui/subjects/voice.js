@@ -52,12 +52,14 @@ async function endOf(id, tell) {
   return "Voice is still starting.";
 }
 
-const isOver = ({ effective_source: source, expire_time: end }) => source === "managed" && Date.parse(end) <= Date.now();
+const isOver = ({ effective_source: source, expire_time: end }) =>
+  source === "managed" && Date.parse(end) <= Date.now();
 
 // Nothing starts with a key that has run out.
 async function repair(key, tell) {
   if (isOver(key)) {
     const { code } = await wyf.invoke("sync_managed_gemini");
+    if (code === "session_expired") throw "Your sign-in has expired. Sign out and in again under Cloud.";
     if (code !== "ready") throw refusals[code] ?? "The cloud gives no key just now.";
   }
   return restart("repair", "user-repair", tell);
