@@ -335,6 +335,14 @@ void Program::on_window_event(const std::string& label, shell::WindowEvent event
     (void)shell_.act(label, has_tray ? shell::WindowAction::hide : shell::WindowAction::minimize);
     common::print_error(std::string("window: main close requested; ") +
                         (has_tray ? "hidden to the tray" : "minimized, for there is no tray"));
+    if (has_tray) return;
+    tasks_.run("minimized", [=, this](std::stop_token stop) {
+        if (!host_.clock.sleep(500ms, stop)) return;
+        const auto state = shell_.state(label);
+        if (!state || !state->focused || state->minimized) return;
+        common::print_error("window: this desktop minimizes nothing; main window hidden");
+        (void)shell_.act(label, shell::WindowAction::hide);
+    });
 }
 
 bool Program::second_start(const app::Start& start) {

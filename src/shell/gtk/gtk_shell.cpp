@@ -241,7 +241,9 @@ common::Result<> GtkShell::build_window(const WindowSpec& spec) {
     GtkWindow* frame = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
     const Owned<WebKitWebView> owned_page = take_page(spec);
     WebKitWebView* page = owned_page.get();
-    Window& window = windows_[spec.label] = {frame, page, spec.may_navigate, spec.background, spec.minimum_size};
+    Window& window = windows_[spec.label] = {frame, page, spec.may_navigate, spec.background,
+                                             spec.on_top ? spec.size : spec.minimum_size};
+    gtk_window_set_resizable(frame, !spec.on_top);  // or a tiling desktop gives a small tool half of the screen
     watch_frame(spec.label, frame);
     watch_page(spec, page);
 

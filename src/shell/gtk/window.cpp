@@ -17,15 +17,26 @@ Position position_of(GtkWindow* frame) {
     return position;
 }
 
+// KDE shows one that was hidden in the size that it had at first.
+void forget_surface(GtkWindow* frame) {
+    Size size;
+    gtk_window_get_size(frame, &size.width, &size.height);
+    gtk_widget_unrealize(GTK_WIDGET(frame));
+    gtk_window_resize(frame, size.width, size.height);
+}
+
 // A desktop may put a window elsewhere when it shows it again.
 void show(Window& window, const std::string& activation) {
-    // On Wayland only a new one comes to the front without the desktop's leave.
-    const bool is_covered = gtk_widget_get_visible(GTK_WIDGET(window.frame)) && !gtk_window_is_active(window.frame);
-    if (is_covered && activation.empty() && GDK_IS_WAYLAND_WINDOW(gtk_widget_get_window(GTK_WIDGET(window.frame))))
-        gtk_widget_hide(GTK_WIDGET(window.frame));
+    GtkWidget* frame = GTK_WIDGET(window.frame);
+    if (GDK_IS_WAYLAND_WINDOW(gtk_widget_get_window(frame))) {
+        // Only a new one comes to the front without the desktop's leave.
+        const bool is_covered = gtk_widget_get_visible(frame) && !gtk_window_is_active(window.frame);
+        if (is_covered && activation.empty()) gtk_widget_hide(frame);
+        if (!gtk_widget_get_visible(frame) && !gtk_window_is_maximized(window.frame)) forget_surface(window.frame);
+    }
     if (window.hidden_at) gtk_window_move(window.frame, window.hidden_at->x, window.hidden_at->y);
     window.hidden_at.reset();
-    gtk_widget_show(GTK_WIDGET(window.frame));
+    gtk_widget_show(frame);
 }
 
 void hide(Window& window) {
@@ -130,6 +141,9 @@ void set_minimum_size(const Window& window) {
     if (window.menu_bar) gtk_widget_get_preferred_height(window.menu_bar, nullptr, &menu_height);
     Size size = window.minimum_size;
     GdkDisplay* display = gdk_display_get_default();
+    // A tiling desktop makes it as small as it likes, and would cut off the rest of a page that can't be so small.
+    if (GDK_IS_WAYLAND_DISPLAY(display) && gtk_window_get_resizable(window.frame))
+        size = {std::min(size.width, 380), std::min(size.height, 300)};
     for (int place = 0; place < gdk_display_get_n_monitors(display); ++place) {  // it can be moved to any
         GdkRectangle area;
         gdk_monitor_get_workarea(gdk_display_get_monitor(display, place), &area);
