@@ -45,6 +45,7 @@ void EngineLaunch::launch_packaged_engine(std::stop_token stop) { launch(Cause::
 std::string EngineLaunch::retry_engine_start(const std::optional<std::string>& reason) {
     print_error(fmt::format("kestrel-supervisor: retry_engine_start reason={} — re-arming after a prerequisite gap",
                             logging::on_one_line(reason.value_or("unspecified"))));
+    ++start_wishes_;
     engine_.core_state.clear_core_refusal();
     engine_.config.clear_cache();
     engine_.sign_in.clear_core_sign_in_cache();

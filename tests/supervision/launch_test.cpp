@@ -236,6 +236,18 @@ TEST_F(LaunchTest, ACoreThatWasStoppedStaysSoUntilItIsStarted) {
     EXPECT_TRUE(becomes_true([&] { return runs() == stopped_again + "launch status "; })) << runs();
 }
 
+TEST_F(LaunchTest, AStartThatIsAskedForWhileTheCoreIsBeingStoppedCounts) {
+    put_cli("claude");
+    launch.launch_packaged_engine({});
+    ASSERT_TRUE(status_becomes("agent-online: "));
+    write(folder / "control", "[ $1 != stop ] || while [ ! -e go ]; do sleep 0.02; done; " + read(folder / "control"));
+    const auto stop = std::async(std::launch::async, [&] { supervision.core.run_ctl_script("stop", "Stop Core", {}); });
+    ASSERT_TRUE(becomes_true([&] { return runs() == "launch status stop "; }));
+    launch.retry_engine_start("test");
+    write(folder / "go", "");
+    EXPECT_TRUE(becomes_true([&] { return runs() == "launch status stop launch status "; })) << runs();
+}
+
 TEST_F(LaunchTest, QuittingEndsOnlyAnEngineThatThisProgramHasLaunched) {
     write(folder / "sidecar", "echo $$ > sidecar.pid; while sleep 0.05; do :; done");
     launch.launch_packaged_engine({});
