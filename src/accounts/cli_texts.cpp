@@ -57,22 +57,28 @@ CodexLoginStatus parse_codex_login_status(std::string_view output) {
 }
 
 bool cli_output_needs_login(std::string_view screen) {
-    return contains_any(without_typed_lines(screen),
+    return contains_any(own_lines(screen),
                         {"Select login method", "Not logged in", "Please run /login", "Invalid API key"});
 }
 
-std::string without_typed_lines(std::string_view screen) {
+std::string own_lines(std::string_view screen) {
     const std::string text = common::strip_ansi_codes(screen);
+    constexpr std::string_view answer = "●";
     std::string kept;
-    bool typed = false;
+    bool counts = true;
     for (const std::string_view line : common::lines(text)) {
         // A long message goes on in lines that are indented. So is the answer to a command, but it has a sign.
         const std::string_view words = common::trim(line);
-        if (begins_with_any(line, {"❯", "›", ">"}))
-            typed = true;
-        else if (words.starts_with("⎿") || (!words.empty() && words.data() == line.data()))
-            typed = false;
-        if (!typed) kept.append(line).append("\n");
+        if (line.starts_with(answer)) {
+            counts = begins_with_any(common::trim(line.substr(answer.size())),
+                                     {"Please run /login", "API Error", "Not logged in", "Invalid API key"});
+            if (!counts) kept.append(answer).append("\n");  // an error above it isn't the last answer
+        } else if (begins_with_any(line, {"❯", "›", ">"})) {
+            counts = false;
+        } else if (words.starts_with("⎿") || (!words.empty() && words.data() == line.data())) {
+            counts = true;
+        }
+        if (counts) kept.append(line).append("\n");
     }
     return kept;
 }

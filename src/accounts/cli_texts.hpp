@@ -20,10 +20,11 @@ struct CodexLoginStatus {
 };
 CodexLoginStatus parse_codex_login_status(std::string_view output);
 
-bool cli_output_needs_login(std::string_view screen);  // it waits for a sign-in; what a person has typed doesn't count
+bool cli_output_needs_login(std::string_view screen);  // it waits for a sign-in, and doesn't only speak of one
 
-// The lines that the CLI wrote itself, without colours: those of a person begin with a prompt.
-std::string without_typed_lines(std::string_view screen);
+// What the CLI tells of itself, without colours: neither what a person has typed, which begins with a prompt, nor what
+// the agent has answered, of which only the sign is left.
+std::string own_lines(std::string_view screen);
 
 std::string one_line_summary(std::string_view output);  // at most 120 characters, for the log
 

@@ -21,7 +21,7 @@ constexpr std::string_view phrase = "OAuth access token has expired";
 
 // Empty when the screen tells of none.
 std::string expiry_line(std::string_view screen) {
-    const std::string text = accounts::without_typed_lines(screen);
+    const std::string text = accounts::own_lines(screen);
     const auto lines = common::lines(text);
     const auto line = std::ranges::find_if(lines, [](std::string_view line) { return line.contains(phrase); });
     return line == lines.end() ? "" : std::string(common::trim(*line));
@@ -29,7 +29,7 @@ std::string expiry_line(std::string_view screen) {
 
 // What Claude Code has said last, which a narrow terminal breaks into lines.
 bool last_answer_tells_of_expiry(std::string_view screen) {
-    const std::string text = "\n" + accounts::without_typed_lines(screen);
+    const std::string text = "\n" + accounts::own_lines(screen);
     const size_t start = text.rfind("\n●");
     if (start == text.npos) return false;
     const auto words = common::words(std::string_view(text).substr(start));

@@ -2,7 +2,7 @@
 // Helps a core whose Claude Code has an expired sign-in, which its screen tells. While it tries again and again, it is
 // restarted once; when that was no help, or when it has given up and answers with nothing else, the user is asked to
 // sign in. This starts anew when the screen has been without such lines for five minutes. What a person has typed
-// doesn't count. One thread at a time may call.
+// or the agent only speaks of doesn't count. One thread at a time may call.
 
 #include <functional>
 #include <string>

@@ -28,6 +28,8 @@ TEST(CliTexts, TellTheCliFromThePerson) {
              {"not logged in", false},
              {"● Please run /login · API Error: 401", true},
              {"❯ why does it say\n\n  Not logged in\n  to me?\n● Let me see.", false},
+             {"● The page says:\n\n  Invalid API key", false},
+             {"● Let me see.\n● Not logged in · Please run /login", true},
              {"› Invalid API key", false},
              {"❯ hello\n  ⎿  Invalid API key", true},
              {"> hello\r\nSelect login method:\r\n ❯ 1. Claude account", true},

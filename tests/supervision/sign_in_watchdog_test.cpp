@@ -70,8 +70,10 @@ TEST_F(ExpiredSignIn, IsToldToTheUserOnceWhenClaudeCodeHasGivenUp) {
         write(workspace.workspace_to_read() / "state/core-status.json", R"({"status":")" + status + "\"}");
     };
     be("idle");
-    show(answer + "\n● All is well again.");
-    check(watchdog);
+    for (const std::string& text : {answer + "\n● All is well again.", "● Your log says:\n\n  " + answer.substr(4)}) {
+        show(text);
+        check(watchdog);
+    }
     be("busy");
     show(answer);
     check(watchdog);
@@ -87,8 +89,10 @@ TEST_F(ExpiredSignIn, IsToldToTheUserOnceWhenClaudeCodeHasGivenUp) {
 
 TEST_F(ExpiredSignIn, MakesForOneRestartWhileClaudeCodeTriesAgainAndIsThenToldToTheUser) {
     const std::string error = "API Error: OAuth access token has expired (attempt 3)";
-    show("❯ Why does it say\n  " + error + "?");
-    check(watchdog);
+    for (const std::string& text : {"❯ Why does it say\n  " + error + "?", "● Your log says " + error + "."}) {
+        show(text);
+        check(watchdog);
+    }
     show("● " + error.substr(0, error.find('(')));
     for (int looks = 0; looks < 3; ++looks) check(watchdog);
     EXPECT_EQ(read(folder / "runs"), "");
