@@ -53,6 +53,10 @@ TEST_F(EngineProcessesTest, EndsWhatRunsOfThisEngineOnly) {
     start(limited, {"timeout", "-k", "1", "900", tool});
     const int supervisor_id = start(supervisor), reader_id = start(reader, {"tail", "-f", supervisor});
     write(pid_file, std::to_string(supervisor_id) + "\n");
+    const Path borrowed = data / "cli/claude/bin/borrowed";
+    host.environment.set("KESTREL_TMUX_SOCKET", folder / "users.sock");
+    const int users_core = start(borrowed);
+    host.environment.set("KESTREL_TMUX_SOCKET", layout.tmux_socket());
     const struct {
         std::string name;
         int process;
@@ -67,6 +71,7 @@ TEST_F(EngineProcessesTest, EndsWhatRunsOfThisEngineOnly) {
         {"a local agent and what it started from the engine",
          start(agent, {"sh", "-c", "sleep 1000; :", data / "engine/x"}), child_of(agent), false},
         {"a local agent's module", start(module), child_of(module), false},
+        {"a core of the user's own that works with our coding CLI", users_core, child_of(borrowed), false},
         {"another engine", start(other), child_of(other), false},
     };
     const std::string log = stop();  // on a busy computer it also tells how long that took
