@@ -18,7 +18,7 @@ using namespace std::chrono_literals;
 
 common::Result<> Program::set_up(std::stop_token stop) {
     if (!ui_server_) return show_start_up_error(ui_server_.error(), stop);
-    engine_.network.warm_up();
+    engine_.network.resolve_proxy_env(stop);  // before anything asks the network
     deep_links_.open(start_.arguments);
     cloud_.session.start_with(engine_.lanes.homeserver());
     connections_.homeserver.complete_choice(stop);

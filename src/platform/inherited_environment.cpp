@@ -7,6 +7,8 @@
 #include <cstring>
 #include <string_view>
 
+#include "common/text.hpp"
+
 namespace platform {
 namespace {
 
@@ -75,6 +77,12 @@ std::vector<std::string> clean_inherited_environment() {
     if (const char* browser = getenv("QUILL_USERS_BROWSER")) {
         setenv("BROWSER", browser, 1);
         unsetenv("QUILL_USERS_BROWSER");
+    }
+    // What it had found out for them is not the person's own, and may be of another network.
+    if (const char* found = getenv("QUILL_FOUND_PROXIES")) {
+        const std::string names = found;
+        for (const std::string_view name : common::words(names)) unsetenv(std::string(name).c_str());
+        unsetenv("QUILL_FOUND_PROXIES");
     }
     setenv("KESTREL_STRIP_LOADER_ENV", "1", 1);  // the engine and its scripts read it
     return removed;

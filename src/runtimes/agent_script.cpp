@@ -58,6 +58,7 @@ platform::Command agent_command(engine::Engine& engine, const Path& program, std
                               "https_proxy",
                               "NO_PROXY",
                               "no_proxy",
+                              "NODE_EXTRA_CA_CERTS",
                               "XDG_RUNTIME_DIR",
                               "DBUS_SESSION_BUS_ADDRESS"};
     for (const auto& [name, value] : engine.host.environment.all())

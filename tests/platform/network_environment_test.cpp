@@ -91,8 +91,7 @@ TEST_F(NetworkEnvironmentTest, MapsTheRegistrysProxies) {
 TEST_F(NetworkEnvironmentTest, KeepsAnAnswerForFiveSeconds) {
     install_reg("");
     NetworkEnvironment network(host_);
-    network.warm_up();
-    while (runs() == 0) std::this_thread::sleep_for(1ms);
+    network.resolve_proxy_env();
     network.resolve_proxy_env();
     EXPECT_EQ(runs(), 1u);
     host_.clock.advance(5s);
@@ -100,13 +99,35 @@ TEST_F(NetworkEnvironmentTest, KeepsAnAnswerForFiveSeconds) {
     EXPECT_EQ(runs(), 2u);
 }
 
-TEST_F(NetworkEnvironmentTest, GivesUpOnAHangingRegistry) {
-    install_reg(
-        "echo '    ProxyEnable    REG_DWORD    0x1'\n"
-        "echo '    ProxyServer    REG_SZ    late:1'\n"
-        "exec sleep 60\n");
-    const std::jthread mover([&] { host_.clock.advance(2s); });
-    EXPECT_EQ(resolve(), "");
+TEST_F(NetworkEnvironmentTest, GivesWhatItFindsToAllWhoHaveNothingOfTheirOwn) {
+    const std::string enabled = "echo '    ProxyEnable    REG_DWORD    0x1'\necho '    ProxyServer    REG_SZ    ";
+    const auto seen = [&](const char* name) {
+        return host_.environment.all()[name] + "|" + *host_.environment.get(name);
+    };
+    host_.environment.set("HTTPS_PROXY", "mine");
+    host_.environment.set("http_proxy", "");
+    for (const char* server : {"a:1", "b:2"}) {
+        install_reg(enabled + server + "'\n");
+        resolve();
+        const std::string address = std::string("http://") + server;
+        for (const char* name : {"HTTP_PROXY", "http_proxy"}) EXPECT_EQ(seen(name), address + "|" + address) << name;
+        EXPECT_EQ(seen("HTTPS_PROXY"), "mine|mine");
+        EXPECT_TRUE(host_.environment.get("NO_PROXY"));
+    }
+
+    install_reg(enabled + "late:1'\nexec sleep 60\n");
+    {
+        const std::jthread mover([&] { host_.clock.advance(2s); });
+        EXPECT_EQ(resolve(), "");
+    }
+    EXPECT_EQ(seen("HTTP_PROXY"), "http://b:2|http://b:2");
+
+    install_reg("");
+    resolve();
+    EXPECT_FALSE(host_.environment.get("HTTP_PROXY"));
+    EXPECT_FALSE(host_.environment.get("NO_PROXY"));
+    EXPECT_EQ(seen("http_proxy"), "|");
+    EXPECT_EQ(seen("HTTPS_PROXY"), "mine|mine");
 }
 
 TEST_F(NetworkEnvironmentTest, TakesTheDesktopsSettingsWhereThereIsNoRegistry) {
@@ -125,6 +146,25 @@ TEST_F(NetworkEnvironmentTest, TakesTheDesktopsSettingsWhereThereIsNoRegistry) {
     EXPECT_EQ(resolve(),
               "HTTP_PROXY=http://proxyhost:8080 http_proxy=http://proxyhost:8080 "
               "NO_PROXY=.corp,localhost,127.0.0.1,::1,[::1] no_proxy=.corp,localhost,127.0.0.1,::1,[::1]");
+
+    // The same server wants the name and password for HTTPS, another one doesn't get them.
+    GSettings* https = g_settings_get_child(proxy, "https");
+    g_settings_set_boolean(http, "use-authentication", TRUE);
+    g_settings_set_string(http, "authentication-user", "ann@corp");
+    g_settings_set_string(http, "authentication-password", "p@ss word");
+    g_settings_set_string(http, "host", "fd00::1");
+    g_settings_set_int(https, "port", 8080);
+    for (const auto& [host, address] : {std::pair("fd00::1", "http://ann%40corp:p%40ss%20word@[fd00::1]:8080"),
+                                        std::pair("other", "http://other:8080")}) {
+        g_settings_set_string(https, "host", host);
+        testing::internal::CaptureStderr();
+        resolve();
+        EXPECT_FALSE(testing::internal::GetCapturedStderr().contains("ss%20word"));
+        EXPECT_EQ(host_.environment.get("HTTP_PROXY"), "http://ann%40corp:p%40ss%20word@[fd00::1]:8080");
+        EXPECT_EQ(host_.environment.get("HTTPS_PROXY"), address);
+    }
+    g_object_unref(https);
+
     g_settings_set_string(proxy, "mode", "auto");
     g_settings_set_string(proxy, "autoconfig-url", "http://pac.test/proxy.pac");
     testing::internal::CaptureStderr();
