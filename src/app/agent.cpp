@@ -40,6 +40,7 @@ void Agent::start(std::function<void(std::stop_token)> then) {
         supervision.launch.launch_packaged_engine(stop);
         terminals.sign_in.take_left_sign_ins();
         workspace_watch.start();
+        supervision.way_out.start();
         then(std::move(stop));
     });
     screen_watch.start();

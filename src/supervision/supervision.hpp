@@ -18,6 +18,7 @@
 #include "supervision/script_runner.hpp"
 #include "supervision/sidecar.hpp"
 #include "supervision/supervision_loop.hpp"
+#include "supervision/way_out.hpp"
 
 namespace supervision {
 
@@ -45,6 +46,7 @@ struct Supervision : engine::AgentControl {
     CoreCliCheck cli_check;
     CoreRestart core;
     GatewayRestart gateway;
+    WayOut way_out;
     ReceiveWatchdog receive_watchdog;
     SupervisionLoop loop;
     EngineLaunch launch;

@@ -106,6 +106,19 @@ rmdir "$state/supervisor-status.json.new"
 tmux -S "$data/run/tmux.sock" display-message -p '#{pid}' | xargs kill -STOP
 check "a restart replaces a tmux that hangs" gives 0 "the core was started with Claude Code" control restart-core
 
+instances=$state/agent-instances.pid
+have_proxy() { # process ids
+    local process
+    for process; do grep -qzx HTTP_PROXY=http://office.test "/proc/$process/environ" || return; done
+}
+export HTTP_PROXY=http://office.test
+control restart-core >/dev/null
+check "core and other agents get the network's proxy" have_proxy "$(status core_pid)" "$(cat "$instances")"
+tmux -S "$data/run/tmux.sock" new-session -d -s other # keeps the server alive, with all that it was started with
+unset HTTP_PROXY
+control restart-core >/dev/null
+check "… and leave it behind with that" eval '! have_proxy "$(status core_pid)" && ! have_proxy "$(cat "$instances")"'
+
 dashboard() { # text that its page has soon
     local port
     port=$(grep -o '"dashboard_port": [0-9]*' "$state/gateway-status.json" | cut -d ' ' -f 2)

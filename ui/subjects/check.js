@@ -19,6 +19,14 @@ const run = (checks) => wyf.invoke("onboarding_preflight", { stage: "core", chec
 const isBusy = ({ facts }) => facts.outcome === "still-running";
 const pause = (seconds) => new Promise((resolve) => setTimeout(resolve, seconds * 1000));
 
+let isElsewhere = false; // the agent still has the proxies of another network
+
+export const events = { "network-changed": (is) => (isElsewhere = is) };
+
+export async function notice() {
+  if (isElsewhere) return "Your network has changed. Restart your agent when it suits you.";
+}
+
 // A chat server that the person doesn't use is not looked at. What somebody else is just checking is asked for again.
 async function look() {
   const lanes = await wyf.invoke("sign_in_lanes");
