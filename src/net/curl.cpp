@@ -1,5 +1,7 @@
 #include "net/curl.hpp"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <cerrno>
@@ -10,6 +12,22 @@
 namespace net::curl {
 
 using common::ErrorKind;
+
+namespace {
+
+// Else the system goes on for a quarter of an hour when nobody acknowledges what was sent.
+int end_when_dead(void*, curl_socket_t socket, curlsocktype) {
+    constexpr unsigned patience = 30'000;  // in milliseconds
+    ::setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &patience, sizeof patience);
+    return CURL_SOCKOPT_OK;
+}
+
+bool is_here(const std::string& proxy) {
+    const auto url = common::parse_url(proxy.contains("://") ? proxy : "http://" + proxy);
+    return url && url->is_loopback();
+}
+
+}  // namespace
 
 common::Result<> check_start(const Line& line) {
     static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
@@ -57,6 +75,8 @@ void set_route(CURL* transfer, const common::Url& url, Proxy wanted, bool takes_
     const std::string no_proxy = variable("NO_PROXY");
     if (wanted == Proxy::none || no_proxy == "*") proxy.clear();
     curl_easy_setopt(transfer, CURLOPT_PROXY, proxy.c_str());
+    // Whoever is busy and reads nothing for so long would count as dead, too. On this computer nobody ever is.
+    if (!url.is_loopback() && !is_here(proxy)) curl_easy_setopt(transfer, CURLOPT_SOCKOPTFUNCTION, end_when_dead);
     curl_easy_setopt(transfer, CURLOPT_NOPROXY, (no_proxy + ",localhost,127.0.0.0/8,::1").c_str());
 }
 

@@ -79,8 +79,9 @@ struct HttpRequest {
 
 class HttpClient {
 public:
-    // Keeps so many connections for the next requests.
-    explicit HttpClient(const platform::Environment& environment, size_t max_idle = 4);
+    // Keeps so many connections for the next requests, for so long.
+    explicit HttpClient(const platform::Environment& environment, size_t max_idle = 4,
+                        std::chrono::seconds longest_rest = std::chrono::seconds(30));
     ~HttpClient();
 
     // Every status is an answer, also 407 from a proxy that asks for credentials. The kind of a failure tells how far
@@ -93,6 +94,7 @@ private:
 
     const platform::Environment& environment_;
     const size_t max_idle_;
+    const std::chrono::seconds longest_rest_;
     std::mutex mutex_;
     std::vector<std::unique_ptr<Line>> idle_;
 };

@@ -1,6 +1,8 @@
 #include "net/http_client.hpp"
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 
 #include <cstdlib>
 #include <numeric>
@@ -161,6 +163,23 @@ TEST_F(HttpClientTest, TakesUnknownCertificatesOnlyFromThisMachineAndWhenAskedTo
     EXPECT_EQ(send(request).error().kind, ErrorKind::certificate);
 }
 
+TEST_F(HttpClientTest, KeepsAConnectionOnlyWhileItCanStillLeadSomewhere) {
+    const auto tell_connection = [](const Request&, Stream& stream) {
+        sockaddr_in client{};
+        socklen_t size = sizeof client;
+        ::getpeername(stream.socket(), reinterpret_cast<sockaddr*>(&client), &size);
+        (void)stream.answer({.body = shared_text(std::to_string(client.sin_port))});
+    };
+    const auto server = LoopbackServer::start(host_.clock, {}, tell_connection);
+    ASSERT_TRUE(server);
+    const std::string url = "http://127.0.0.1:" + std::to_string((*server)->port());
+    for (const auto& [longest_rest, is_kept] : {std::pair(30s, true), std::pair(0s, false)}) {
+        HttpClient client(host_.environment, 4, longest_rest);
+        const std::string first = client.send({.url = url}, {})->body;
+        EXPECT_EQ(client.send({.url = url}, {})->body == first, is_kept);
+    }
+}
+
 TEST_F(HttpClientTest, EndsAtOnceWhenStopped) {
     const common::TimeLimit limit(host_.clock, 300ms);  // by then the transfer sleeps for a minute
     const common::Instant start = host_.clock.now();
@@ -249,6 +268,9 @@ TEST_F(HttpClientTest, GetsTheBeginningOfPages) {
     EXPECT_EQ(probe_page(host_, {"http://127.0.0.1:1"}, 5s).error().text, "refused");
     EXPECT_EQ(probe_page(host_, {"http://nowhere.invalid"}, 5s).error().text, "dns");
     EXPECT_EQ(probe_page(host_, {Cloud("https").address()}, 5s).error().text, "tls");
+    host_.environment.set("HTTPS_PROXY", here_);
+    EXPECT_EQ(probe_page(host_, {"https://example.test/"}, 5s).error().text, "connect")
+        << "it is the proxy that refuses";
     std::jthread mover([&] { host_.clock.advance(5s); });
     EXPECT_EQ(probe_page(host_, {here_ + "/silent"}, 5s).error().text, "timeout");
 }
