@@ -88,9 +88,15 @@ Finding check_reachability(Engine& engine, const std::string& cloud, std::stop_t
         else if (!is_expected)
             intercepted.push_back(targets[i]);
     }
-    if (!unreachable.empty())
-        return {Verdict::block,
-                {{"reason", answers.has_internet ? "wyf-blocked" : "no-internet"}, {"unreachable", unreachable}}};
+    if (!unreachable.empty()) {
+        Finding finding{
+            Verdict::block,
+            {{"reason", answers.has_internet ? "wyf-blocked" : "no-internet"}, {"unreachable", unreachable}}};
+        // Browsers may get through.
+        if (!answers.has_internet && engine.network.has_pac() && !has_proxy(engine, cloud))
+            finding.facts.set("pac", true);
+        return finding;
+    }
     if (!down.empty()) return {Verdict::block, {{"reason", "wyf-down"}, {"down", down}}};
     if (!intercepted.empty()) return {Verdict::block, {{"reason", "intercepted"}, {"intercepted", intercepted}}};
     return {};

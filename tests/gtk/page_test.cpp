@@ -657,9 +657,22 @@ TEST_F(OwnPage, NamesWhatStandsInTheAgentsWayAndTheNextStep) {
     for (const char* unsaid : {"downloads.example", "The cloud", "The disk"})
         EXPECT_FALSE(words.contains(unsaid)) << words;
 
+    answers_["sign_in_lanes"] = Json::Object{{"active", "primary"}};
+    press("Check again");
+    answer("onboarding_preflight",
+           Json::Array{found("reachability", "block", {{"reason", "no-internet"}, {"pac", true}}),
+                       found("relay", "block", {{"reason", "wyf-blocked"}, {"relay", "chat.test"}, {"proxy", true}})});
+    words_with("your system finds its proxy by itself");
+    words_with("Your proxy doesn't let you through to chat.test.", "squat");
+
     press("Check again");
     answer("onboarding_preflight", Json::Array{found("ports", "pass", Json::Object())});
-    words_with("All is in order", "squat");
+    words_with("All is in order", "proxy");
+    emit("key", Json::Object{{"key", "Escape"}});
+    emit("network-changed", true);
+    words_with("Your network has changed. Restart your agent when it suits you.");
+    emit("network-changed", false);
+    words_with("Your agent is running", "Your network has changed");
 }
 
 TEST_F(OwnPage, TellsHowTheAgentIsAndRepairsIt) {

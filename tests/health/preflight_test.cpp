@@ -142,6 +142,18 @@ TEST_F(PreflightTest, JudgesTheSessionWithTheCloud) {
     EXPECT_EQ(look("cloud-session"), "warn" + start + R"("reason":"vault-error"})");
 }
 
+TEST_F(PreflightTest, NamesAProxyThatOnlyBrowsersFind) {
+    addresses.product_domains = {"nowhere.invalid"};
+    addresses.portal_page = "http://127.0.0.1:1";
+    const std::string offline = R"(block {"reason":"no-internet")";
+    EXPECT_TRUE(look("reachability").starts_with(offline));
+    write_program(folder / "bin/reg", "echo '    AutoConfigURL    REG_SZ    http://pac.test/proxy.pac'");
+    engine.network.resolve_proxy_env();
+    EXPECT_TRUE(look("reachability").starts_with(R"(block {"pac":true,"reason":"no-internet")"));
+    host.environment.set("HTTP_PROXY", "http://127.0.0.1:1");
+    EXPECT_TRUE(look("reachability").starts_with(offline)) << "the person has named one himself";
+}
+
 TEST_F(PreflightTest, TellsWhyTheRelayCannotBeReached) {
     const std::string domain = addresses.product_domains.front();
     addresses.portal_page = base + "/portal";

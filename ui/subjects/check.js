@@ -52,9 +52,17 @@ export const asks = {
 const signIn = "It may want you to sign in: open any page in your browser and do so, then check again.";
 const isOnline = "See whether this computer reaches the internet, then check again.";
 
+const noProxy =
+  "If your browser reaches the internet, your system finds its proxy by itself, which your agent can't. " +
+  "Enter the proxy in the system's settings, then check again.";
+
 const inNetwork = {
   "no-internet": () => "This computer doesn't reach the internet. Connect it, then check again.",
-  "wyf-blocked": (server) => `This network doesn't let you through to ${server}. Try another one, then check again.`,
+  "wyf-blocked": (server, hasProxy) =>
+    hasProxy
+      ? `Your proxy doesn't let you through to ${server}. If it wants a name and a password, enter them in the ` +
+        "system's settings, then check again."
+      : `This network doesn't let you through to ${server}. Try another one, then check again.`,
   "wyf-down": (server) => `${server} is out of order. Check again in a few minutes.`,
   intercepted: (server) => `This network answers in the place of ${server}. ${signIn}`,
 };
@@ -76,7 +84,7 @@ const inDownload = {
 
 // What is wrong and the one thing to do about it; nothing where it doesn't matter to the agent.
 const words = {
-  reachability: ({ reason }) => reason === "no-internet" && inNetwork[reason](),
+  reachability: ({ reason, pac }) => reason === "no-internet" && (pac ? noProxy : inNetwork[reason]()),
   disk: ({ free_bytes: free, need_bytes: need }) =>
     `${describeSize(free)} are free, and your agent needs ${describeSize(need)}. Make room, then check again.`,
   ports: ({ holder, port }) =>
@@ -87,7 +95,7 @@ const words = {
   "browser-launch": () => "None is set to open links. Choose one in the system's settings, then check again.",
   clock: ({ skew_secs: skew }) => `It is ${Math.round(Math.abs(skew) / 60)} minutes off. Set it, then check again.`,
   "cloud-session": ({ reason }) => inCloud[reason],
-  relay: ({ reason, relay }) => inNetwork[reason](relay),
+  relay: ({ reason, relay, proxy }) => inNetwork[reason](relay, proxy),
 };
 
 function describe({ id, verdict, facts }) {
