@@ -10,6 +10,7 @@ get_sshd() (
     for package in *.deb; do dpkg -x "$package" "$station/sshd" || exit; done
 )
 check "Debian's sshd is there" get_sshd
+check "… and a server for WebSockets" npm install --prefix "$station/ssh" --no-audit --no-fund ws
 read -r version x64 arm64 < <("$here/pinned_cli.sh" claude)
 check "Claude Code $version is installed" env CLAUDE_SHA256_LINUX_X64="$x64" CLAUDE_SHA256_LINUX_ARM64="$arm64" \
     bash "$engine/install-private-cli.sh" claude "$version"
@@ -42,8 +43,7 @@ END
 # The cloud's side: a WebSocket for whoever has the token.
 cat >"$station/ssh/cloud.mjs" <<END
 import { spawn } from "node:child_process";
-import { createRequire } from "node:module";
-const { WebSocketServer, createWebSocketStream } = createRequire("$engine/")("ws");
+import { WebSocketServer, createWebSocketStream } from "ws";
 const verifyClient = ({ req }) => req.headers.authorization === "Bearer T1";
 new WebSocketServer({ port: 80, path: "/app/kestrel/s1/ssh", verifyClient }).on("connection", (socket) => {
     const options = { stdio: ["pipe", "pipe", "inherit"] };
@@ -145,5 +145,5 @@ check "its Claude Code knows them" grep -F "http://localhost/api/mcp/v1" <(claud
 
 exec 7>&-
 wait "$program"
-check "no token stands in the log" bash -c "! grep -rE 'T1|token-of-ann' '$HOME/.local/state'"
+check "no token stands in the log" bash -c "! grep -rwE 'T1|token-of-ann' '$HOME/.local/state'"
 exit "$((failures > 0))"

@@ -7,6 +7,8 @@ import { appendFileSync, readFileSync, rmSync, statSync } from "node:fs";
 import { createInterface } from "node:readline";
 import { Readable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
+import { fetch } from "undici";
+import { wayTo } from "./way-out.mjs";
 
 const { WYF_MCP_DESCRIPTOR: descriptorFile, WYF_MCP_LOG: logFile } = process.env;
 const longestLog = 1 << 20;
@@ -45,6 +47,7 @@ function readServer() {
 
 async function mint({ mint_url, token }) {
     const response = await fetch(mint_url, {
+        dispatcher: wayTo(mint_url),
         method: "POST",
         headers: { Authorization: `Bearer ${token}`, "Content-Type": "application/json" },
         body: "{}",
@@ -70,6 +73,7 @@ async function post(to, message, isRetry = false) {
     if (to.session) headers["Mcp-Session-Id"] = to.session;
     if (to.version) headers["MCP-Protocol-Version"] = to.version;
     const response = await fetch(to.mcp_url, {
+        dispatcher: wayTo(to.mcp_url),
         method: "POST",
         headers,
         body: JSON.stringify(message),
