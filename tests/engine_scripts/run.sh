@@ -315,6 +315,50 @@ install_beside_another() {
 }
 check "what another installation has brought is not downloaded again" install_beside_another
 
+# A registry on a line that breaks after each 100 kB. It gives the version 2 only to npm, which may know a password.
+mkdir -p "$HOME/package"
+head -c 250000 /dev/urandom >"$HOME/package/claude"
+tar -czf "$HOME/package.tgz" -C "$HOME" package
+python3 -uc '
+import http.server, json, pathlib, sys
+data = pathlib.Path(sys.argv[1]).read_bytes()
+class Registry(http.server.BaseHTTPRequestHandler):
+    def do_GET(self):
+        host, is_npm = self.headers["Host"], "npm" in self.headers["User-Agent"]
+        start = int(self.headers.get("Range", "bytes=0-")[6:-1])
+        part = data[start:] if is_npm else data[start:start + 100000]
+        if not self.path.endswith(".tgz"):
+            start, part = 0, json.dumps({"name": "x", "versions": {
+                f"{number}.0.0": {"name": "x", "version": f"{number}.0.0", "dist": {"tarball": f"http://{host}/{number}.tgz"}}
+                for number in (1, 2)}}).encode()
+        self.send_response(401 if self.path == "/2.tgz" and not is_npm else 206 if start else 200)
+        self.send_header("Content-Range", f"bytes {start}-{len(data) - 1}/{len(data)}")
+        self.send_header("Content-Length", str(len(data) - start if part in data else len(part)))
+        self.end_headers()
+        self.wfile.write(part)
+    def log_message(self, *_):
+        if self.path == "/1.tgz":
+            print(self.headers["Range"], file=sys.stderr)
+server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Registry)
+print(server.server_port)
+server.serve_forever()' "$HOME/package.tgz" >"$HOME/registry" 2>"$HOME/ranges" &
+registry=$!
+becomes test -s "$HOME/registry"
+digest=$(sha256sum <"$HOME/package/claude" | cut -d ' ' -f 1)
+brings() { # version
+    rm -f "$data/cli/claude/bin/claude"
+    npm_config_registry=http://127.0.0.1:$(cat "$HOME/registry") CLAUDE_SHA256_LINUX_X64=$digest \
+        CLAUDE_SHA256_LINUX_ARM64=$digest bash "$engine/install-private-cli.sh" claude "$1" &&
+        cmp "$HOME/package/claude" "$data/cli/claude/bin/claude"
+}
+echo other >"$data/cli/.partial-claude-0.9.tgz"
+head -c 50000 "$HOME/package.tgz" >"$data/cli/.partial-claude-1.0.0.tgz"
+check "a coding CLI arrives in pieces" brings 1.0.0
+check "… of which none comes twice" test "$(xargs <"$HOME/ranges")" == "bytes=50000- bytes=150000- bytes=250000-"
+check "npm brings what its registry gives to nobody else" brings 2.0.0
+check "… and no piece stays" eval '! ls "$data"/cli/.partial*'
+kill "$registry"
+
 speech=$("$here/../cloud/server.py" "$HOME/speech")
 credentials=$state/auth/managed-credentials.json
 supervise() { # with the speech service; whoever ran before is replaced
