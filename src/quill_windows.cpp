@@ -68,7 +68,8 @@ common::Result<int> run(const std::string& path, const std::vector<std::string>&
     platform::Host host(std::move(environment), desktop);
     host.environment.ensure_home_env();
 
-    // Who gets an answer from here is not left without the program by its version.
+    // Whoever is told why the program doesn't start, or has it already, need not blame its version: another copy runs,
+    // or there is no display.
     const common::AtExit forget([&] { app::InstalledVersions(host).forget_failed_starts(); });
     std::error_code error;  // the folder may be gone
     const std::string folder = std::filesystem::current_path(error).string();
@@ -77,15 +78,11 @@ common::Result<int> run(const std::string& path, const std::vector<std::string>&
     if (!instance) return 0;
 
     const std::filesystem::path resources = app::find_resources();
-    auto shell = shell::gtk::make_gtk_shell({.name = std::string(app::product_name),
-                                             .icons = resources / "icons",
-                                             .data_folder = host.folders.app_data_dir() / "webview",
-                                             .schemes = {{"app", find_page}, {"recovery", find_repair_page}}},
-                                            host.children);
-    if (!shell) {  // without a display no version starts
-        app::InstalledVersions(host).forget_failed_starts();
-        return std::move(shell).failure();
-    }
+    TRY(const auto shell, shell::gtk::make_gtk_shell({.name = std::string(app::product_name),
+                                                      .icons = resources / "icons",
+                                                      .data_folder = host.folders.app_data_dir() / "webview",
+                                                      .schemes = {{"app", find_page}, {"recovery", find_repair_page}}},
+                                                     host.children));
     const auto start_again = [&]() -> common::Result<> {
         std::vector<std::string> others = arguments;  // a link has been followed
         std::erase_if(others, [](const std::string& argument) { return app::is_deep_link(argument, {}); });
@@ -97,7 +94,7 @@ common::Result<int> run(const std::string& path, const std::vector<std::string>&
         return {};
     };
     const auto shortcuts = platform::find_desktop_shortcuts(host.environment);
-    app::Program program(host, **shell, addresses_of_build(),
+    app::Program program(host, *shell, addresses_of_build(),
                          {.removed_environment = removed_environment,
                           .program = path,
                           .resources = resources,
