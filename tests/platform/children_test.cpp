@@ -207,7 +207,10 @@ TEST_F(ChildrenTest, AStartedChildTalksAndCanBeLetGo) {
     };
     auto child = *children->start(bash("while read line; do echo \"$line\"; done; echo bye >&2; exit 4"), hear, true);
     EXPECT_TRUE(child->write("hello\n", {}));
-    EXPECT_TRUE(becomes_true([&] { return std::scoped_lock(mutex), heard == "hello\n"; }));
+    EXPECT_TRUE(becomes_true([&] {
+        const std::scoped_lock lock(mutex);
+        return heard == "hello\n";
+    }));
     EXPECT_FALSE(child->exit());
     std::stop_source stop;
     stop.request_stop();
