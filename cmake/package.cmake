@@ -12,5 +12,5 @@ set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 # one tells the desktop which links are ours.
 set(CPACK_DEBIAN_PACKAGE_DEPENDS "bubblewrap, xdg-dbus-proxy, python3, python3-venv, nodejs, tmux, openssh-client, libglib2.0-bin, gstreamer1.0-plugins-ugly, gstreamer1.0-plugins-bad, desktop-file-utils")
 # The last ones give the agent its pictures of the screen, and take those out of a film.
-set(CPACK_DEBIAN_PACKAGE_RECOMMENDS "fonts-dejavu-core, fonts-noto-color-emoji, fonts-symbola, imagemagick, python3-gi, x11-xserver-utils, ffmpeg")
+set(CPACK_DEBIAN_PACKAGE_RECOMMENDS "fonts-dejavu-core, fonts-noto-color-emoji, fonts-symbola, imagemagick, python3-gi, gir1.2-gstreamer-1.0, gstreamer1.0-pipewire, x11-xserver-utils, ffmpeg")
 include(CPack)

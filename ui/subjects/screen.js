@@ -14,5 +14,7 @@ async function change(isOn) {
 export const show = ({ seeing }) =>
   group(
     "What your agent sees",
-    when(seeing, ({ active, error }) => onOff("Let the agent see my screen", error ?? about, active, change)),
+    when(seeing, ({ active, error, note }) =>
+      onOff("Let the agent see my screen", error ?? note ?? about, active, change),
+    ),
   );
