@@ -416,6 +416,15 @@ echo picture >"$HOME/Screenshot 1.png"
 check "on Wayland the desktop takes the picture of the screen" take_by_portal 0
 check "… of which it keeps none" eval '[[ $(cat "$HOME/taken") == picture && ! -e "$HOME/Screenshot 1.png" ]]'
 check "… unless its user refuses" eval '! take_by_portal 1 && [[ ! -s $HOME/taken ]]'
+see_gnome() { # without what it takes to film it
+    echo picture >"$HOME/Screenshot 1.png"
+    env -C "$engine/kestrel" WAYLAND_DISPLAY=w XDG_CURRENT_DESKTOP=GNOME GST_REGISTRY="$HOME/none" \
+        GST_PLUGIN_SYSTEM_PATH_1_0="$HOME/bin" KESTREL_APP_SUPPORT="$HOME/gnome" KESTREL_WORKSPACE_DIR="$data/workspace" \
+        dbus-run-session -- python3 "$here/portal.py" 0 "$HOME/Screenshot 1.png" \
+        python3 -c 'from src.vision import Screen; screen = Screen(); print(screen.start(), screen.stop())'
+}
+check "GNOME, which flashes with each, is asked for one a minute" \
+    grep "'active': True.*once a minute.*'active': False" <(see_gnome)
 
 mkdir -p "$HOME/bin" && printf '#!/bin/sh\necho closing' >"$HOME/bin/loginctl" && chmod +x "$HOME/bin/loginctl"
 PATH=$HOME/bin:$PATH WYF_CLOUD_SESSION_STDIN=1 node "$engine/sidecar-supervisor.mjs" </dev/null >/dev/null 2>&1 &
