@@ -8,7 +8,12 @@ workspace=${KESTREL_WORKSPACE_DIR:-$data/workspace}
 run=$data/run
 socket=${KESTREL_TMUX_SOCKET:-$run/tmux.sock}
 session=kestrel-core
-python=$engine/runtime/python/bin/python3
+runtimes=$engine/runtime
+if [[ ! -e $runtimes/python ]]; then # a packaged engine that a developer runs where it lies
+    runtimes=$data/engine/runtime
+    export KESTREL_PY=$runtimes/python/bin/python3
+fi
+python=$runtimes/python/bin/python3
 supervisor=("$data/workspace/state/backend-supervisor.pid" "$engine/sidecar-supervisor.mjs") # as running() wants them
 gateway=("$run/gateway.pid" "$engine/kestrel/src/remote-gateway-bridge.py")
 watcher=("$workspace/state/watch-tasks-stream.pid" "$engine/kestrel/src/task_watcher.py")
@@ -72,7 +77,7 @@ end_process() { # process id; it may ignore a request, but not for ever
 start_supervisor() {
     running "${supervisor[@]}" >/dev/null && return
     start_daemon supervisor env WYF_CLOUD_SESSION_STDIN=0 KESTREL_NO_CORE=1 \
-        "$engine/runtime/node/bin/node" "${supervisor[1]}"
+        "$runtimes/node/bin/node" "${supervisor[1]}"
 }
 
 # Also one that has only just begun and has not written its pid file yet, and what such a one is just starting.

@@ -45,7 +45,7 @@ esac
 digest_name=${kind^^}_SHA256_LINUX_${platform^^}
 digest=${!digest_name-}
 [[ $digest ]] || fail 7 "$digest_name is not set"
-node=$engine/runtime/node
+node=$runtimes/node
 "$node/bin/node" --version >/dev/null || fail 6 "Node.js is not installed"
 
 # One installation at a time. The system takes the lock back when its holder dies; the folder tells others who it is.

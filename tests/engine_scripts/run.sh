@@ -7,6 +7,8 @@ has_new() { [[ $(status "$1") && $(status "$1") != "$2" ]]; }
 refused="start-cli: refusing to launch:"
 check "without a CLI the core does not start" gives 4 "$refused Claude Code CLI not found" launch
 check "its model can be chosen all the same" gives 13 "" bash "$engine/kestrel/scripts/switch-model.sh" opus
+check "… also by a packaged engine, which has no runtimes beside it" \
+    gives 13 "" bash "$1/engine/kestrel/scripts/switch-model.sh" opus
 "$here/stand_in_cli.sh" "$data" claude
 echo '[[ $0 != *launch-kestrel.sh ]] || refuse 5 "tmux not found"' >"$data/run/engine-behaviour"
 check "a test can change what a script does" gives 5 "$refused tmux not found" launch
