@@ -77,7 +77,9 @@ function describeRunning(status, { usesKey }) {
       ? "Your agent needs you to sign in"
       : status.core_idle && canAnswer
         ? "Your agent is waiting for you"
-        : "Your agent is running",
+        : status.core_idle === false && !status.core_step
+          ? "Your agent is working"
+          : "Your agent is running",
     advice: refusal ? `It was not restarted. ${refusal.title}. ${refusal.advice}` : signIn || status.core_step,
     detail: refusal?.detail,
     action: isSignedOut ? "sign in" : undefined,

@@ -54,7 +54,8 @@ export async function probeServices() {
         const pid = Number(status[`${id}_pid`]) || null;
         return { id, name, pid, status: pid ? "running" : "stopped" };
     });
-    const core = { activity: status.core_activity, trouble: status.core_trouble };
+    const { core_activity: activity, core_trouble: trouble, core_settings: settings } = status;
+    const core = { activity, trouble, settings };
     return { services, core, terminal: status.core_terminal };
 }
 

@@ -1,5 +1,6 @@
 // Watches the engine's services and publishes how they are, in WORKSPACE/state: supervisor-status.json every 5 s,
-// services-status.json and core-status.json every 15 s and soon after one was started.
+// services-status.json and core-status.json every 15 s, soon after one was started, and when Claude Code begins or ends
+// something.
 //
 // The program starts one whenever it wants to talk to it: a line on the standard input says who is signed in to the
 // cloud. The newest one that is talked to replaces all others. It outlives the program, and ends at SIGTERM. But when the
@@ -139,13 +140,31 @@ function lastStart() {
 let found = { services: [] };
 let knownSigns = null;
 
+let hearOfCore;
+let notes = {};
+
+// Claude Code writes down in its settings folder what it does. Codex has no such place.
+function watchNotes({ settings }) {
+    const folder = settings && join(settings, "sessions");
+    if (folder === notes.folder) return;
+    notes.watcher?.close();
+    notes = {};
+    try {
+        if (folder) notes = { folder, watcher: watch(folder, () => hearOfCore(true)).on("error", () => {}) };
+    } catch {
+        // it has not written anything yet
+    }
+}
+
 async function watchServices() {
+    const change = new Promise((resolve) => (hearOfCore = resolve));
     const seen = lastStart();
     const signs = signsOf(found);
     if (!signs || signs !== knownSigns) found = await probeServices();
     knownSigns = signs;
     const { services } = found;
     beat();
+    watchNotes(found.core);
     beatForCore(services.find(({ id }) => id === "core").pid);
     replaceFile(join(state, "services-status.json"), JSON.stringify(servicesDocument(services, Date.now())));
     if (found.core.activity)
@@ -154,7 +173,7 @@ async function watchServices() {
     shortenLogs();
     if (services.some(({ id, pid }) => id !== "core" && !pid)) await runScript("kestrel-ctl.sh", "start-services");
     let pauses = 3;
-    do await sleep(5000);
+    do if (await Promise.race([change, sleep(5000)])) break;
     while (--pauses && lastStart() === seen);
 }
 

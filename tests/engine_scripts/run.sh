@@ -221,6 +221,14 @@ check "… which connects it" becomes is_connected
 rm "$data"/channels/{active-gateway-lane,parked-sign-in-lanes}
 kill "$relay"
 
+is_at_work_soon() {
+    SECONDS=0
+    becomes grep '"status":"busy"' "$state/core-status.json" && ((SECONDS < 5))
+}
+tmux -S "$data/run/tmux.sock" send-keys -t =kestrel-core: "work until $HOME/done" Enter
+check "it is soon known that Claude Code works" is_at_work_soon
+touch "$HOME/done"
+
 does() { # what the core does, its terminal's title, its screen
     (source "$engine/engine.sh" && [[ $(core_activity "$(printf '1 tty\n\n%s\n%s' "$2" "$3")") == "$1" ]])
 }

@@ -262,6 +262,7 @@ TEST_F(OwnPage, SaysNothingUntrueOfTheAgent) {
     } const cases[] = {
         {"gateway_state", "connected", "Your agent is running", "Messages"},  // perhaps to nobody
         {"gateway_state", "reconnecting", "Messages\nreconnecting", "Sign in"},
+        {"core_idle", false, "Your agent is working", "Your agent is running"},
         {"core_idle", true, "Your agent is running", "waiting for you"},  // it may be signed out
         {"claude_authed", true, "Your agent is waiting for you", "Sign in"},
         {"claude_authed", false, "Claude Code is signed out, so", "Signed in"},
