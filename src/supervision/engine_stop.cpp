@@ -16,14 +16,24 @@ void log(const std::string& line) { common::print_error("kestrel-engine: " + lin
 
 }  // namespace
 
+EngineStop::EngineStop(engine::Engine& engine, EngineLaunch& launch, LaunchLock& lock,
+                       std::function<bool()> session_is_ending)
+    : engine_(engine), launch_(launch), lock_(lock), session_is_ending_(std::move(session_is_ending)) {
+    std::error_code ignored;
+    has_taken_over_ = std::filesystem::remove(handover(), ignored);
+}
+
+std::filesystem::path EngineStop::handover() const { return engine_.layout.data_dir() / "run/engine-handover"; }
+
 void EngineStop::leave_engine(AtQuit wish) {
     if (session_is_ending_())
         log("the computer shuts down; leaving the engine to it");
-    else if (wish == AtQuit::restart_program)
+    else if (wish == AtQuit::restart_program) {
         log("restart in flight — leaving engine running for the relaunched app to adopt");
-    else if (wish == AtQuit::keep_engine)
+        (void)platform::write_file_atomic(handover(), "");
+    } else if (wish == AtQuit::keep_engine)
         log("keep-core quit — leaving engine running; the next app launch adopts it");
-    else if (!launch_.has_begun())
+    else if (!launch_.has_begun() && !has_taken_over_)
         log("this program has not launched the engine; leaving it to the one that has");
     else {
         if (!engine_.preferences.read_runtime_core_path()) (void)engine::suspend_workers(engine_, "app-quit", {});

@@ -12,8 +12,7 @@ namespace supervision {
 class EngineStop {
 public:
     // `session_is_ending` tells whether the computer shuts down.
-    EngineStop(engine::Engine& engine, EngineLaunch& launch, LaunchLock& lock, std::function<bool()> session_is_ending)
-        : engine_(engine), launch_(launch), lock_(lock), session_is_ending_(std::move(session_is_ending)) {}
+    EngineStop(engine::Engine& engine, EngineLaunch& launch, LaunchLock& lock, std::function<bool()> session_is_ending);
 
     enum class AtQuit { stop_engine, keep_engine, restart_program };
     // The last thing before the program's log is flushed. An engine that is kept is adopted by the next start.
@@ -23,11 +22,13 @@ public:
 
 private:
     void teardown_engine(const std::string& mode);
+    std::filesystem::path handover() const;  // a file that is there when the next program is to take over the engine
 
     engine::Engine& engine_;
     EngineLaunch& launch_;
     LaunchLock& lock_;
     const std::function<bool()> session_is_ending_;
+    bool has_taken_over_;  // from the program before this one, which has restarted itself
 };
 
 // For a user who quits but keeps the engine; shown once.
