@@ -149,9 +149,9 @@ struct Listeners {
     std::function<void(const std::string& label, WindowEvent)> on_window_event;
     std::function<void(const std::string& label, PageLoad)> on_page_load;
     std::function<void(const std::string& label)> on_page_crash;  // its process has ended; the window stands empty
-    std::function<void()> on_quit_requested;                      // Ctrl+Q, SIGTERM, SIGINT, SIGHUP
+    std::function<void()> on_quit_requested;                      // SIGTERM, SIGINT, SIGHUP: nobody is asked
     std::function<void(Download)> on_download = [](const Download&) {};
-    // An item of the tray's menu or of a window's; empty for the tray's icon itself.
+    // An item of the tray's menu or of a window's; empty for the tray's icon itself, "app-quit" also for Ctrl+Q.
     std::function<void(const std::string& id)> on_menu = [](const std::string&) {};
 };
 

@@ -29,7 +29,7 @@ public:
         std::function<void()> reload_window = {};
         std::function<void()> close_window = {};
         std::function<void()> restart = {};  // of the program; the engine goes on
-        std::function<void()> quit = {};
+        std::function<void(std::stop_token)> quit = {};
         std::function<void()> quit_and_keep_engine = {};
         // A page of the engine's own, by what follows the address: "" or "#schedules".
         std::function<common::Result<>(const std::string& route)> open_dashboard = {};

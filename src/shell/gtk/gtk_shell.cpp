@@ -326,7 +326,7 @@ void GtkShell::watch_frame(const std::string& label, GtkWindow* frame) {
 
     GtkAccelGroup* keys = gtk_accel_group_new();
     const auto quit = +[](GtkAccelGroup*, GObject*, guint, GdkModifierType, gpointer self) -> gboolean {
-        static_cast<GtkShell*>(self)->listeners_.on_quit_requested();
+        static_cast<GtkShell*>(self)->listeners_.on_menu("app-quit");  // also where there is no menu
         return TRUE;
     };
     gtk_accel_group_connect(keys, GDK_KEY_q, GDK_CONTROL_MASK, GtkAccelFlags(0),
