@@ -360,7 +360,8 @@ bool Program::second_start(const app::Start& start) {
 // The agent's end is also that of its conversation.
 void Program::quit_for_person(std::stop_token stop) {
     const auto activity = engine::read_core_activity(engine_.workspace.workspace_to_read(), host_.clock);
-    const bool ends_reply = activity["status"] == "busy" && !engine_.preferences.read_runtime_core_path();
+    const bool ends_reply = activity["status"] == "busy" && !engine_.preferences.read_runtime_core_path() &&
+                            engine_.core.core_agent_pid(engine_.core.core_tmux_socket());
     if (ends_reply && shell_.ask({.title = "Quit " + std::string(product_name) + "?",
                                   .message = "Your agent is at work. It stops what it is doing, and begins a new "
                                              "conversation next time.",
