@@ -123,12 +123,12 @@ done
 on_tmux set-option -w -t "=$session:" -u remain-on-exit \; set-option -gu window-style
 
 # Each new version of a coding CLI leaves hundreds of megabytes behind. Another agent may still run from them, and needs
-# all that lies beside its program.
+# all that lies beside its program. Size and date tell a program also in a copied home, which has lost its hard links.
 remove_old_versions() {
     local version used
-    used=$(stat -L -c %d:%i "$data"/cli/*/bin/* /proc/[0-9]*/exe 2>/dev/null)
+    used=$(stat -L -c '%s %Y' "$data"/cli/*/bin/* /proc/[0-9]*/exe 2>/dev/null)
     for version in "$data"/cli/{claude/versions,codex/packages/standalone/releases}/*/; do
-        [[ ! -d $version || $(find "$version" -type f -printf '%D:%i\n' | grep -xF "$used") ]] || rm -rf "$version"
+        [[ ! -d $version || $(find "$version" -type f -exec stat -c '%s %Y' {} + | grep -xF "$used") ]] || rm -rf "$version"
     done
 }
 (flock -n 7 && remove_old_versions) 7<"$data/cli" # the installer's lock

@@ -250,7 +250,7 @@ def claude_says(messages):
     """What its model does with all that is new to it."""
     own = [number for number, one in enumerate(messages) if one["role"] == "assistant"]
     news = json.dumps(messages[own[-1] + 1 if own else 0:])
-    if task := re.search(r"do what the task in (\S+) asks for", news):
+    if task := re.search(r"Do what (\S+) asks for", news):
         return ({"type": "tool_use", "id": secrets.token_hex(8), "name": "Read", "input": {}},
                 {"type": "input_json_delta", "partial_json": json.dumps({"file_path": task[1]})}, "tool_use")
     dropped = re.search(r"Process this: ([\w ]+)", news)

@@ -43,10 +43,12 @@ rm -r "$data/run/gateway.pid"
 versions=$data/cli/claude/versions
 mkdir "$versions"/{1,2}
 cp "$(type -P sleep)" "$versions/1/claude"
+cp -p --remove-destination "$versions"/*.*/claude "$data/cli/claude/bin" # as in a home that was copied
 "$versions/1/claude" 1000 &
 check "the launcher starts the core and leaves no pipe open" gives 0 "the core was started with Claude Code" launch
 check "… and removes old versions of its CLI" test ! -e "$versions/2"
-check "… but none from which something runs" test -e "$versions/1/claude"
+check "… but not the one in use" test -e "$versions"/*.*/claude
+check "… nor any from which something runs" test -e "$versions/1/claude"
 kill $!
 check "the engine is online" becomes is availability online
 mkdir -p "$data/channels/wayfarer"
