@@ -7,7 +7,7 @@ here=$(cd "$(dirname "$0")/.." && pwd)
 [[ ${MACHINE-} ]] || exec "$here/own_machine.sh" hs.example "$0" "$@"
 
 folder=$(mktemp -d)
-trap 'left | xargs --no-run-if-empty kill -9; rm -rf "$folder"' EXIT
+trap '(left || true) | xargs --no-run-if-empty kill -9; rm -rf "$folder"' EXIT
 export HOME=$folder/home XDG_RUNTIME_DIR=$folder/run TMPDIR=$folder GDK_BACKEND=x11
 mkdir -m 700 "$HOME" "$XDG_RUNTIME_DIR"
 "$here/engine_scripts/stand_in_cli.sh" "$HOME/.local/share/tessel.wyf.app" claude
