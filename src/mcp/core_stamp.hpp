@@ -3,6 +3,7 @@
 // that is written down, and afterwards held against the core that really runs. Any thread may call; none of this fails,
 // the log tells.
 
+#include <atomic>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -55,6 +56,7 @@ private:
 
     engine::Engine& engine_;
     cloud::Session& session_;
+    std::atomic<int> starts_ = 0;  // of the core, under way
 };
 
 }  // namespace mcp
