@@ -108,11 +108,11 @@ std::string AnswerExecutor::type(const Pane& pane, const ScreenClassification& q
             if (!classify_tui_screen(*text).asks_the_same(question)) return "stale";
         }
         if (stop.stop_requested()) return "no_screen";
+        questions_.note_answer(pane);  // a key may arrive although it failed, or be this program's last deed
         const bool is_text = key.starts_with(literal);
         const auto sent =
             input_.send_keys_to_pane(pane.socket, pane.session, {is_text ? key.substr(literal.size()) : key},
                                      is_text ? CoreInput::Keys::text : CoreInput::Keys::names, "hitl_actions", stop);
-        questions_.note_answer(pane);  // also a failed one may have arrived
         engine_.host.clock.sleep(300ms, stop);
         if (!sent) return "no_screen";
         typed.push_back(key);

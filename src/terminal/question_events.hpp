@@ -1,6 +1,7 @@
 #pragma once
 // Tells the engine what its coding CLIs ask on their screens: a file in WORKSPACE/state/hitl/events for each question,
-// which says "cleared" once the question has gone. One thread calls.
+// which says "cleared" once the question has gone. What was told last is kept for the next program, so that an answer
+// counts that comes while the program restarts. One thread calls.
 
 #include <filesystem>
 #include <map>
@@ -34,13 +35,14 @@ public:
     // The guard alone doesn't tell: it is the same for every command that needs a permission.
     bool can_be_answered(const Pane& pane, const ScreenClassification& screen,
                          std::filesystem::file_time_type written) const;
-    // Whatever the pane shows from now on is told anew, and wants an answer of its own.
-    void note_answer(const Pane& pane) { published_.at(pane).subject.reset(); }
+    // To be called before a key is sent: whatever the pane shows from now on is told anew, and wants an answer of its
+    // own.
+    void note_answer(const Pane& pane);
 
 private:
     struct Published {
         std::string guard;
-        std::optional<std::string> subject;  // none once it was answered
+        std::optional<std::string> subject;  // its digest; none once it was answered
         std::filesystem::file_time_type since;
     };
 
@@ -48,9 +50,13 @@ private:
     common::Result<> publish(const Pane& pane, std::string_view runtime, const ScreenClassification& screen,
                              const std::filesystem::path& events);
 
+    void load(const std::filesystem::path& events);
+    void save();
+
     engine::Engine& engine_;
     std::optional<common::Instant> first_scan_;
     std::map<Pane, Published> published_;
+    std::string saved_;
 };
 
 }  // namespace terminal

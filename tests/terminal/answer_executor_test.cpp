@@ -18,8 +18,10 @@ read -r
 )";
 
 TEST_F(TerminalTest, AnAnswerGrantsOnlyTheCommandThatItWasGivenTo) {
-    QuestionEvents questions(engine);
-    AnswerExecutor answers(engine, input, questions);
+    std::optional<QuestionEvents> questions;
+    std::optional<AnswerExecutor> answers;
+    const auto start_program = [&] { answers.emplace(engine, input, questions.emplace(engine)); };
+    start_program();
     host.environment.set("TMUX_TMPDIR", folder.path());
     start_own("kestrel-core", {"bash", "-c", asking_cli});
     const auto shows = [&](const std::string& text) {
@@ -29,7 +31,7 @@ TEST_F(TerminalTest, AnAnswerGrantsOnlyTheCommandThatItWasGivenTo) {
     const std::filesystem::path hitl = folder / "workspace/state/hitl";
     common::Json event;
     const auto look = [&] {
-        questions.scan_hitl_prompts(folder / "workspace");
+        questions->scan_hitl_prompts(folder / "workspace");
         const std::filesystem::directory_iterator file(hitl / "events");
         event = platform::read_json(file->path());
         EXPECT_EQ(file->path().filename(), "kestrel-core-" + event["guard"].text_or("") + ".json");
@@ -44,7 +46,7 @@ TEST_F(TerminalTest, AnAnswerGrantsOnlyTheCommandThatItWasGivenTo) {
         while (last_write_time(file) <= last_write_time(hitl / "events"));
     };
     const auto outcomes = [&] {
-        answers.run_hitl_actions(folder / "workspace", {});
+        answers->run_hitl_actions(folder / "workspace", {});
         std::multiset<std::string> outcomes;
         for (const auto& entry : std::filesystem::directory_iterator(hitl / "actions")) {
             const common::Json receipt = platform::read_json(entry.path());
@@ -63,12 +65,15 @@ TEST_F(TerminalTest, AnAnswerGrantsOnlyTheCommandThatItWasGivenTo) {
     EXPECT_EQ(outcomes(), Outcomes{"unsupported []"});
     answer("yes", "1");
     answer("copy", "1");
+    start_program();  // anew, and the answers came meanwhile
+    look();
     EXPECT_EQ(outcomes(), (Outcomes{"stale []", R"(stale ["1"])"}));
     EXPECT_TRUE(exists(folder / "one"));
 
     // The next question has the same guard. What was written before it was told is not meant for it.
     ASSERT_TRUE(shows("touch two"));
     answer("early", "1");
+    start_program();
     EXPECT_EQ(outcomes(), Outcomes{"stale []"});
     answer("early", "1");
     look();
@@ -80,7 +85,7 @@ TEST_F(TerminalTest, AnAnswerGrantsOnlyTheCommandThatItWasGivenTo) {
 
     ASSERT_TRUE(shows("shortcuts"));
     const std::string guard = event["guard"].text_or("");
-    questions.scan_hitl_prompts(folder / "workspace");
+    questions->scan_hitl_prompts(folder / "workspace");
     EXPECT_EQ(read(hitl / "events" / ("kestrel-core-" + guard + ".json")),
               R"({"cleared":true,"guard":")" + guard +
                   R"(","schema":"tessel.wyf.hitl.runtime_event.v1","session":"kestrel-core"})");
