@@ -144,6 +144,8 @@ import random
 def resolve_workspace(): return f"{__file__}{random.random()}"
 )");
     const auto ask = [&] { return config.config_script_value(own, {"workspace"}); };
+    EXPECT_NE(ask(), ask());  // who knows what it reads
+    write(own / "kestrel.config.json", R"({"settings_follow_from_files": true})");
     const std::function<void()> changes[] = {
         [&] { write(own / "kestrel.config.local.json", "{}"); },
         [&] { write(*ask() + "/kestrel.config.local.json", "{}"); },  // in the workspace
