@@ -123,7 +123,7 @@ private:
     common::Result<Reservation> take_reservation(const std::string& token);
     SetupCheck reserve(const state::Seat& seat, bool replace_other, std::optional<std::string> served);
 
-    void wait_for_others(const std::string& agent);
+    void wait_for_orphans();
 
     engine::Engine& engine_;
     const HasGeminiKey has_gemini_key_;
