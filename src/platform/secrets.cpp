@@ -226,6 +226,8 @@ private:
 // What has changed while the desktop had no store: a text for a secret, null for one that was removed. It is newer than
 // what a store holds that the user's next desktop may have, and goes when the secret changes there.
 std::filesystem::path private_file(const Folders& folders) { return folders.app_data_dir() / "secrets.json"; }
+// A damaged one tells nothing; whatever else is kept from then on has its place, and it lies beside that.
+constexpr DocumentForm private_form{.damaged = DocumentForm::Damaged::is_set_aside};
 
 }  // namespace
 
@@ -236,9 +238,10 @@ Result<> Secrets::unlock(std::stop_token stop) const {
 }
 
 Result<std::optional<Secret>> Secrets::get(const std::string& target, std::stop_token stop) {
-    TRY(const Json document, read_document(private_file(folders_)));
-    if (const Json* own = document.as_object()->find(target))
-        return own->as_text() ? std::optional(Secret(*own->as_text())) : std::nullopt;
+    TRY(const auto text, read_file_if_present(private_file(folders_)));
+    const Json document = common::parse_json(text.value_or("{}")).value_or(Json());
+    const Json* const own = document.as_object() ? document.as_object()->find(target) : nullptr;
+    if (own) return own->as_text() ? std::optional(Secret(*own->as_text())) : std::nullopt;
     TRY(const auto store, Store::open(environment_, when_locked_, std::move(stop)));
     if (!store) return std::optional<Secret>();
     return store->get(target);
@@ -246,16 +249,19 @@ Result<std::optional<Secret>> Secrets::get(const std::string& target, std::stop_
 
 Result<> Secrets::set(const std::string& target, const std::string& user, const Secret& value, std::stop_token stop) {
     TRY(const auto store, Store::open(environment_, when_locked_, std::move(stop)));
-    if (!store) return edit_document(private_file(folders_), {}, [&](auto& file) { file.set(target, value.reveal()); });
+    if (!store)
+        return edit_document(private_file(folders_), private_form,
+                             [&](auto& file) { file.set(target, value.reveal()); });
     CHECK(store->set(target, user, value));
-    return edit_document(private_file(folders_), {}, [&](auto& file) { (void)file.remove(target); });
+    return edit_document(private_file(folders_), private_form, [&](auto& file) { (void)file.remove(target); });
 }
 
 Result<> Secrets::remove(const std::string& target, std::stop_token stop) {
     TRY(const auto store, Store::open(environment_, when_locked_, std::move(stop)));
-    if (!store) return edit_document(private_file(folders_), {}, [&](auto& file) { file.set(target, nullptr); });
+    if (!store)
+        return edit_document(private_file(folders_), private_form, [&](auto& file) { file.set(target, nullptr); });
     CHECK(store->remove(target));
-    return edit_document(private_file(folders_), {}, [&](auto& file) { (void)file.remove(target); });
+    return edit_document(private_file(folders_), private_form, [&](auto& file) { (void)file.remove(target); });
 }
 
 }  // namespace platform

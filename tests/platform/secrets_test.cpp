@@ -30,6 +30,12 @@ TEST_F(SecretsTest, LieInTheKeyringOrInAPrivateFile) {
     EXPECT_EQ(get("service/a"), "früh\n");
     EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0600));
 
+    write(file, R"({"service/a":"fr)");
+    EXPECT_EQ(get("service/b"), "none");
+    ASSERT_TRUE(host.secrets.set("service/b", "ann", Secret("b"))) << "a damaged file locks nobody out";
+    EXPECT_EQ(read(file.native() + ".damaged"), R"({"service/a":"fr)");
+    ASSERT_TRUE(host.secrets.set("service/a", "ann", Secret("früh\n")));
+
     // Another desktop, which has a keyring. What lies in the file moves there when it changes.
     keyring.start_unlocked();
     EXPECT_EQ(get("service/a"), "früh\n");
