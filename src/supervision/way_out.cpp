@@ -65,7 +65,8 @@ void WayOut::look_at_gateway(std::stop_token stop) {
 }
 
 void WayOut::look_at_core() {
-    const auto core = engine_.core.core_agent_pid(engine_.core.core_tmux_socket());
+    // Which proxies a core has that the person runs himself is his business.
+    const auto core = engine_.core.core_agent_pid(engine_.layout.tmux_socket());
     const bool is_behind = core && has_other_proxies(*core);
     // Again each minute, for a page that has opened meanwhile.
     if (std::exchange(is_core_behind_, is_behind) || is_behind) engine_.events.emit("network-changed", is_behind);

@@ -10,6 +10,7 @@ using namespace std::chrono_literals;
 
 TEST_F(SupervisionTest, FollowsTheComputerIntoAnotherNetwork) {
     ASSERT_TRUE(engine::ensure_workspace_link(layout));
+    std::filesystem::create_directories(layout.tmux_socket().parent_path());
     write_program(folder / "bin/reg", "");  // no proxy at home
     write(layout.engine_dir() / "kestrel-ctl.sh", "echo $1 >> " + (folder / "runs").native());
     write(layout.engine_dir() / "sidecar-supervisor.mjs", "");
@@ -20,7 +21,7 @@ TEST_F(SupervisionTest, FollowsTheComputerIntoAnotherNetwork) {
                                              {});
     ASSERT_TRUE(gateway);
     write(layout.data_dir() / "run/gateway.pid", std::to_string((*gateway)->id()) + "\n");
-    start_session("shared", "kestrel-core",
+    start_session(std::filesystem::relative(layout.tmux_socket(), folder.path()).replace_extension(), "kestrel-core",
                   {"env", "HTTPS_PROXY=http://office.test", "claude", "--name", "kestrel-core"});
 
     supervision.way_out.start();
