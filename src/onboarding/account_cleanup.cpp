@@ -124,7 +124,9 @@ void AccountCleanup::finish_what_was_cut_off(std::stop_token stop) {
     if (!signed_in && signed_in.error().kind != common::ErrorKind::not_found)
         return common::print_error("account-deletion: the clean-up waits for the next start: " +
                                    signed_in.error().text);
-    if (signed_in && cloud::ActivationHold(engine_.host).account() != signed_in->user_id) {
+    // Unknown when the kill came first of all; then it is still the same person.
+    const auto leaving = cloud::ActivationHold(engine_.host).account();
+    if (signed_in && leaving && *leaving != signed_in->user_id) {
         std::error_code ignored;
         std::filesystem::remove(unfinished(), ignored);
         return common::print_error("account-deletion: the clean-up stays unfinished: somebody else has signed in");
