@@ -18,8 +18,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-const std::string quill =  // for a shell
-    "\"" + (std::filesystem::canonical("/proc/self/exe").parent_path() / "quill").native() + "\"";
+const std::string quill = std::filesystem::canonical("/proc/self/exe").parent_path() / "quill";
+const std::string quill_in_shell = "\"" + quill + "\"";
 const std::filesystem::path folder = std::filesystem::temp_directory_path() / fmt::format("quill-bench-{}", ::getpid());
 const std::filesystem::path command_file = folder / "pointer-cmd.json";
 
@@ -75,7 +75,8 @@ void film() {
         "-tune zerolatency -g 10 -b:v 2621k -movflags frag_keyframe ";
     std::vector<double> ours, theirs;
     for (int round = 0; round < 5; ++round) {
-        ours.push_back(processor_seconds("sleep 5 | " + quill + " --record-clip " + (folder / "a.mp4").native()));
+        ours.push_back(
+            processor_seconds("sleep 5 | " + quill_in_shell + " --record-clip " + (folder / "a.mp4").native()));
         theirs.push_back(processor_seconds(ffmpeg + (folder / "b.mp4").native()));
     }
     fmt::print("five seconds of film      {:5.2f} s of a core    ffmpeg  {:5.2f} s\n", median(ours), median(theirs));
@@ -104,7 +105,8 @@ void point(const platform::Environment& environment) {
     const auto write = [&](const std::string& members) {
         (void)platform::write_file_atomic(command_file, fmt::format("{{\"ts\":{},{}}}", ++stamp, members));
     };
-    const Waiting overlay(quill + " --pointer-overlay " + command_file.native()), xclip("xclip -i -quiet /dev/null");
+    const Waiting overlay(quill_in_shell + " --pointer-overlay " + command_file.native()),
+        xclip("xclip -i -quiet /dev/null");
     const double memory = overlay.private_kilobytes() - xclip.private_kilobytes(),
                  before = overlay.processor_milliseconds();
     for (int second = 0; second < 60; ++second) {
