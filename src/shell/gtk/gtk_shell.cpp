@@ -33,12 +33,12 @@ namespace {
 
 common::Failure ended() { return common::fail("the program is quitting", common::ErrorKind::stopped); }
 
-void enable_feature(WebKitSettings* settings, std::string_view name) {
+void set_feature(WebKitSettings* settings, std::string_view name, bool enabled) {
     WebKitFeatureList* features = webkit_settings_get_all_features();
     for (size_t place = 0; place < webkit_feature_list_get_length(features); ++place)
         if (WebKitFeature* feature = webkit_feature_list_get(features, place);
             webkit_feature_get_identifier(feature) == name)
-            webkit_settings_set_feature_enabled(settings, feature, TRUE);
+            webkit_settings_set_feature_enabled(settings, feature, enabled);
     webkit_feature_list_unref(features);
 }
 
@@ -307,7 +307,9 @@ Owned<WebKitWebView> GtkShell::new_page() const {
     WebKitSettings* settings = webkit_web_view_get_settings(page.get());
     // bridge.js needs the first, and chat clients ask for the others.
     for (const char* feature : {"NavigationAPI", "StorageAPI", "StorageAPIEstimate", "RequestIdleCallback"})
-        enable_feature(settings, feature);
+        set_feature(settings, feature, true);
+    // With it, WebKit 2.52 keeps back the end of what comes by a stream until more comes.
+    set_feature(settings, "ReadableByteStreamFetchSource", false);
     webkit_settings_set_enable_page_cache(settings, FALSE);  // nobody goes back, and a kept page holds much
     if (!platform::has_graphics_card())                      // the processor draws a page sooner than it plays a card
         webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
