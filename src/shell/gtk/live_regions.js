@@ -8,7 +8,8 @@
 
   const messages = ":is([role=alert], [role=status], output)"; // said as a whole
   const logs = `:is([role=log], [aria-live]):not(${messages})`; // only what is new there
-  const settled = 250; // milliseconds: a page changes several things at once
+  const begins = 3_000; // milliseconds that a screen reader takes
+  const settled = 250; // a page changes several things at once
   const written = 1_200; // what still grows isn't said
   const forgotten = 5_000; // what is drawn anew isn't said again
 
@@ -93,4 +94,12 @@
   addEventListener("wyf-screen-reader-gone", end, { once: true });
   tell(true);
   readNews(); // of what stands there already, the person knows or finds it
+
+  // A screen reader that has just begun doesn't know where the keyboard is, and would take what is typed for its own.
+  const tellFocus = () => {
+    const control = document.activeElement;
+    control.blur();
+    control.focus();
+  };
+  if (document.readyState === "complete") setTimeout(tellFocus, begins);
 })();
