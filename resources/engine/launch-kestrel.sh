@@ -120,7 +120,8 @@ for ((tenths = 1; tenths <= 200; ++tenths)); do
     fi
     ((tenths >= 5)) && [[ $screen ]] && break
 done
-on_tmux set-option -w -t "=$session:" -u remain-on-exit \; set-option -gu window-style
+on_tmux set-option -w -t "=$session:" -u remain-on-exit \; \
+    run-shell -b -d 5 -C "set-option -gu window-style" # Claude Code asks for its colours only after its first words
 
 # Each new version of a coding CLI leaves hundreds of megabytes behind. Another agent may still run from them, and needs
 # all that lies beside its program. Size and date tell a program also in a copied home, which has lost its hard links.
