@@ -672,6 +672,9 @@ TEST_F(OwnPage, NamesWhatStandsInTheAgentsWayAndTheNextStep) {
     emit("key", Json::Object{{"key", "Escape"}});
     emit("network-changed", true);
     words_with("Your network has changed. Restart your agent when it suits you.");
+    press("Your network has changed. Restart your agent when it suits you.");
+    words_with("Check this computer\n\nYour network has changed.");
+    emit("key", Json::Object{{"key", "Escape"}});
     emit("network-changed", false);
     words_with("Your agent is running", "Your network has changed");
 }

@@ -1,4 +1,4 @@
-import { button, describeSize, group, row, when } from "../elements.js";
+import { button, describeSize, group, note, row, when } from "../elements.js";
 import { unlessInstalling } from "../problems.js";
 
 // What each check is about.
@@ -20,11 +20,12 @@ const isBusy = ({ facts }) => facts.outcome === "still-running";
 const pause = (seconds) => new Promise((resolve) => setTimeout(resolve, seconds * 1000));
 
 let isElsewhere = false; // the agent still has the proxies of another network
+const hasMoved = "Your network has changed. Restart your agent when it suits you.";
 
 export const events = { "network-changed": (is) => (isElsewhere = is) };
 
 export async function notice() {
-  if (isElsewhere) return "Your network has changed. Restart your agent when it suits you.";
+  if (isElsewhere) return hasMoved;
 }
 
 // A chat server that the person doesn't use is not looked at. What somebody else is just checking is asked for again.
@@ -130,4 +131,4 @@ function showFound(found) {
   ].flat();
 }
 
-export const show = ({ found }) => group("Check this computer", when(found, showFound));
+export const show = ({ found }) => group("Check this computer", isElsewhere && note(hasMoved), when(found, showFound));
