@@ -31,7 +31,7 @@ const sentences = [
   [/^HANDOFF_/, "Your browser sent no answer in time. Add the server again."],
   [/^the code that came back|^this code is for/, "Your browser answered for another server. Add this one again."],
   [/^another chat server was chosen/, "Another chat server was chosen meanwhile."],
-  [/^your agent runs outside the app|^your agent's workspace|^could not resolve the core workspace/, noFolder],
+  [/^your agent runs outside the app|^your agent's workspace/, noFolder],
   [/^(not connected: )?your agent( on this computer)? did not answer at/, noAnswer],
   [/it refused this app's key/, "Your agent has another key than Tessel. Restart your agent, then try again."],
   [/^nothing is waiting to connect/, "This offer is over. Add the server again."],
@@ -63,7 +63,7 @@ const sentences = [
   // Voice
   [/^cloud rejected the preference change/, "The cloud refuses this choice. Nothing has changed."],
   [/^refusing to commit/, "That is no key. Copy it anew."],
-  [/^could not resolve the workspace/, unlessInstalling(noFolder)],
+  [/^could not resolve the (core )?workspace/, unlessInstalling(noFolder)],
   [/^no cloud session/, "Nobody is signed in to the cloud. Do that first."],
 
   // The agent's tools and skills
