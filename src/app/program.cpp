@@ -411,7 +411,7 @@ void Program::quit(int code, supervision::EngineStop::AtQuit engine) {
     shell_.end(code);
 }
 
-// What runs beside the program.
+// Ends what runs beside the program, or leaves it to the next one.
 void Program::leave() {
     agent_.supervision.stop.leave_engine(at_quit_);
     host_.children.end_runs(common::TimeLimit(host_.clock, 2s).token());
