@@ -529,6 +529,12 @@ TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
     words_with("Your agent is starting", "signed out");
     restart.answer(Json());
     words_with("Claude Code is signed out", "Your agent's account");
+
+    answers_["agent_account_saved"] =
+        Json::Array{Json::Object{{"id", "1"}, {"label", "bob@a.org"}, {"current", false}}};
+    press("Sign in");
+    words_with("bob@a.org\nSwitch");
+    EXPECT_EQ(calls_["core_login_start"], 2) << "a saved account needs no browser";
 }
 
 TEST_F(OwnPage, OpensTheTerminalOfAStation) {
