@@ -36,12 +36,11 @@ Owned<GDBusConnection> want_events() {
     Owned<GDBusConnection> bus(
         g_dbus_connection_new_for_address_sync(address, GDBusConnectionFlags(flags), nullptr, late.get(), nullptr));
     if (!bus) return {};
-    for (const char* event : wanted_events) {
-        g_autoptr(GVariant) done = g_dbus_connection_call_sync(
-            bus.get(), "org.a11y.atspi.Registry", "/org/a11y/atspi/registry", "org.a11y.atspi.Registry",
-            "RegisterEvent", g_variant_new("(sass)", event, nullptr, ""), nullptr, G_DBUS_CALL_FLAGS_NONE, -1,
-            late.get(), nullptr);
-    }
+    for (const char* event : wanted_events)
+        g_dbus_connection_call(bus.get(), "org.a11y.atspi.Registry", "/org/a11y/atspi/registry",
+                               "org.a11y.atspi.Registry", "RegisterEvent", g_variant_new("(sass)", event, nullptr, ""),
+                               nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
+    g_dbus_connection_flush_sync(bus.get(), late.get(), nullptr);  // the page's question comes after that
     return bus;
 }
 
