@@ -163,7 +163,7 @@ export function listFacts(status, { usesKey, voiceEnd }) {
   const voice = hasVoiceEnded ? "has no key just now" : status.voice_service_up ? "ready" : "off";
   const facts = [
     ["Works with", isOwn && status.core_running && names[status.core_runtime] + model, "coding-assistant"],
-    ["Signed in as", isOwn && status.claude_account],
+    ["Signed in as", isOwn && status.claude_authed !== false && status.claude_account],
     ["Signed in with", isOwn && status.claude_authed === false && usesKey && "an API key", "accounts"],
     ["Own engine", status.core_path, "this-program"],
     ["Messages", isOwn && status.core_running && gateway],
