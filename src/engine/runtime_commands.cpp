@@ -76,12 +76,13 @@ std::string core_runtime_name(const RuntimePreferences& preferences) {
     return std::string(facts_of(preferences.core_runtime()).name);
 }
 
-Result<std::string> set_core_runtime(RuntimePreferences& preferences, const std::string& name) {
+Result<std::string> set_core_runtime(RuntimePreferences& preferences, const std::string& name,
+                                     const commands::Begun& begun) {
     const auto cli = state::core_cli_named(common::trim(name));
     if (!cli) return fail("unknown core runtime: " + name);
-    CHECK(preferences.set_core_runtime(*cli));
+    CHECK(preferences.set_core_runtime(*cli, begun));
     common::print_error(fmt::format("core-runtime: selected {}", facts_of(*cli).name));
-    return core_runtime_name(preferences);
+    return std::string(facts_of(*cli).name);
 }
 
 CodexAppServerStatus get_codex_app_server(const RuntimePreferences& preferences) {
@@ -109,8 +110,11 @@ void add_runtime_commands(commands::Table& table, Engine& engine, AgentControl& 
     });
 
     table.add("get_core_runtime", {}, [&preferences] { return core_runtime_name(preferences); });
-    table.add("set_core_runtime", {"runtime"},
-              [&preferences](const std::string& name) { return set_core_runtime(preferences, name); });
+    // Its tools are made ready for the other runtime, for which a chat server may be asked.
+    table.may_last().add("set_core_runtime", {"runtime"},
+                         [&preferences](const std::string& name, const commands::Begun& begun) {
+                             return set_core_runtime(preferences, name, begun);
+                         });
 
     table.add("get_codex_app_server", {}, [&preferences] { return get_codex_app_server(preferences); });
     table.may_last("codex app server")

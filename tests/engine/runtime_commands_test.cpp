@@ -1,5 +1,8 @@
 #include "engine/runtime_commands.hpp"
 
+#include <future>
+
+#include "commands/dispatcher.hpp"
 #include "engine/core_runtime_state.hpp"
 #include "engine_fixture.hpp"
 #include "recording_control.hpp"
@@ -68,6 +71,27 @@ TEST_F(RuntimeCommandsTest, ChoosesWhatTheCoreRuns) {
     EXPECT_EQ(call("set_codex_app_server", {{"enabled", false}}), "!restart_core failed: no engine");
     EXPECT_EQ(call("get_codex_app_server"), R"({"enabled":false,"coreRuntime":"codex"})");
     EXPECT_EQ(control.restarts, std::vector<std::string>(2, "core: codex-app-server"));
+}
+
+TEST_F(RuntimeCommandsTest, AChoiceCountsForTheNextCallWhileOthersAreStillToldOfIt) {
+    common::Signal may_end;
+    preferences.add_core_runtime_listener([&](CodingCli) { may_end.wait({}); });
+    const std::string origin = "http://localhost:44548";
+    const commands::Dispatcher dispatcher(table, {.local_ui = origin}, engine.tasks);
+    const auto start = [&](const std::string& name, const common::Json::Object& arguments) {
+        const auto answer = std::make_shared<std::promise<std::string>>();
+        dispatcher.handle({.caller = {"main", origin},
+                           .name = name,
+                           .arguments = arguments,
+                           .channel = {},
+                           .answer = [=](const auto& result) { answer->set_value(text_of(result)); }});
+        return answer->get_future();
+    };
+    auto choice = start("set_core_runtime", {{"runtime", "codex"}});
+    auto next = start("get_core_runtime", common::Json::Object());
+    EXPECT_EQ(next.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    may_end.notify();
+    EXPECT_EQ(next.get() + choice.get(), R"("codex""codex")");
 }
 
 TEST_F(RuntimeCommandsTest, TurnsSwitches) {
