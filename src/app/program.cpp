@@ -286,7 +286,7 @@ int Program::run() {
             },
         .on_display_gone =
             [this] {
-                common::print_error("the display has gone, and the program with it");
+                common::print_error("nothing can be shown any more, so the program ends");
                 note_quit(supervision::EngineStop::AtQuit::stop_engine);
                 const auto shut = engine_.start_gate.shut();
                 leave();

@@ -19,6 +19,7 @@ namespace {
 constexpr const char* delete_data = "deleteLocalData";
 
 StepResult failed(const common::Error& error) { return {StepOutcome::failed, error.text}; }
+common::Failure ended() { return common::fail("the program is ending", common::ErrorKind::stopped); }
 
 }  // namespace
 
@@ -28,9 +29,13 @@ AccountCleanup::AccountCleanup(engine::Engine& engine, engine::AgentControl& age
 }
 
 Result<CleanupReport> AccountCleanup::clean_up(bool delete_local_data, std::stop_token stop) {
-    const auto ended = [] { return common::fail("the program is ending", common::ErrorKind::stopped); };
     const auto turn = turn_.lock(stop);
     if (!turn) return ended();
+    return clean_up_in_turn(*turn, delete_local_data, std::move(stop));
+}
+
+Result<CleanupReport> AccountCleanup::clean_up_in_turn(const common::FairMutex::Guard&, bool delete_local_data,
+                                                       std::stop_token stop) {
     if (const auto noted = platform::write_document(unfinished(), Json::Object{{delete_data, delete_local_data}}, {});
         !noted)
         common::print_error("account-deletion: a kill would cut the clean-up off for good: " + noted.error().text);
@@ -118,8 +123,9 @@ std::filesystem::path AccountCleanup::unfinished() const {
 }
 
 void AccountCleanup::finish_what_was_cut_off(std::stop_token stop) {
+    const auto turn = turn_.lock(stop);  // one that is under way isn't cut off
     const Json wish = platform::read_json(unfinished());
-    if (wish.is_null()) return;
+    if (!turn || wish.is_null()) return;
     const auto signed_in = cloud_.session.read_cloud_identity(stop);
     if (!signed_in && signed_in.error().kind != common::ErrorKind::not_found)
         return common::print_error("account-deletion: the clean-up waits for the next start: " +
@@ -132,7 +138,7 @@ void AccountCleanup::finish_what_was_cut_off(std::stop_token stop) {
         return common::print_error("account-deletion: the clean-up stays unfinished: somebody else has signed in");
     }
     common::print_error("account-deletion: doing the clean-up again that was cut off");
-    (void)clean_up(wish[delete_data] == Json(true), std::move(stop));
+    (void)clean_up_in_turn(*turn, wish[delete_data] == Json(true), std::move(stop));
 }
 
 StepResult AccountCleanup::remove_lane(const std::string& homeserver, const std::optional<std::string>& mxid,

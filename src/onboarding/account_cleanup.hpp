@@ -54,6 +54,8 @@ public:
 private:
     std::filesystem::path unfinished() const;  // a document, there as long as one isn't done
     common::Result<CleanupReport> clean_up(bool delete_local_data, std::stop_token stop);
+    common::Result<CleanupReport> clean_up_in_turn(const common::FairMutex::Guard& turn, bool delete_local_data,
+                                                   std::stop_token stop);
     cloud::StepResult remove_lane(const std::string& homeserver, const std::optional<std::string>& mxid,
                                   const std::string& done, std::stop_token stop);
     cloud::StepResult remove_agent_credentials();

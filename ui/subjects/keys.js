@@ -15,7 +15,7 @@ export const show = ({ held }) =>
       text:
         "Alt+Shift+C hands it the text that you have selected, or else a part of the screen that you frame. " +
         "Alt+Shift+S hands it the whole screen. Alt+Shift+R films the screen until you press it again. " +
-        "None of them works on a Wayland desktop.",
+        "None of them works on a Wayland desktop. Keys that your hotkeys.json names take their place.",
     }),
     held.value?.length > 0 &&
       when(held, (keys) =>

@@ -78,6 +78,8 @@ Owned<GSettings> follow_color_scheme() {
     return settings;
 }
 
+void explain_fatal_error(const char* domain, GLogLevelFlags level, const char* message, gpointer on_end);
+
 // GDK ends the program where the display has gone, and only tells the log before.
 GLogWriterOutput hear_last_words_of_display(GLogLevelFlags level, const GLogField* fields, gsize count,
                                             gpointer on_display_gone) {
@@ -220,6 +222,7 @@ GtkShell::~GtkShell() { g_main_loop_unref(loop_); }
 int GtkShell::run(Listeners listeners) {
     listeners_ = std::move(listeners);
     g_log_set_writer_func(hear_last_words_of_display, &listeners_.on_display_gone, nullptr);
+    g_log_set_default_handler(explain_fatal_error, &listeners_.on_display_gone);
     const auto quit = [](gpointer self) -> gboolean {
         static_cast<GtkShell*>(self)->listeners_.on_quit_requested();
         return G_SOURCE_CONTINUE;
@@ -590,12 +593,13 @@ bool sandbox_works(platform::Children& children) {
 
 // WebKit ends the program where a page's sandbox cannot start, and whoever has started it from the desktop sees nothing
 // of that.
-void explain_fatal_error(const char* domain, GLogLevelFlags level, const char* message, gpointer data) {
-    if (!(level & G_LOG_LEVEL_ERROR)) return g_log_default_handler(domain, level, message, data);
+void explain_fatal_error(const char* domain, GLogLevelFlags level, const char* message, gpointer on_end) {
+    if (!(level & G_LOG_LEVEL_ERROR)) return g_log_default_handler(domain, level, message, nullptr);
     const std::string name = g_get_application_name();
     const std::string advice = "The sandbox of its pages needs the programs bwrap and xdg-dbus-proxy.";
     common::print_error(name + " can't show its window: " + message + ". " + advice);
     if (getpid() == gettid()) show_last_words(name + " can't show its window", message + ("\n\n" + advice));
+    if (on_end) (*static_cast<std::function<void()>*>(on_end))();
     _exit(1);
 }
 
