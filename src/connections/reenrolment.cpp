@@ -13,7 +13,7 @@ Reenrolment::Reenrolment(engine::Engine& engine)
              [this](std::stop_token) { look(); }) {}
 
 void Reenrolment::add_commands(commands::Table& table) {
-    table.add("reenroll_current_state", {}, this, &Reenrolment::current_state);
+    table.may_last().add("reenroll_current_state", {}, this, &Reenrolment::current_state);
 }
 
 ReenrollState Reenrolment::current_state() {

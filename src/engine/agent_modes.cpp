@@ -79,8 +79,9 @@ void resume_loop(Engine& engine) {
 }
 
 void add_agent_mode_commands(commands::Table& table, Engine& engine) {
-    table.add("agent_modes", {},
-              [&] { return read_agent_modes(engine.workspace.resolve_workspace_cached(), engine.host.clock); });
+    table.may_last().add("agent_modes", {}, [&] {
+        return read_agent_modes(engine.workspace.resolve_workspace_cached(), engine.host.clock);
+    });
 }
 
 }  // namespace engine

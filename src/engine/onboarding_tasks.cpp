@@ -116,13 +116,14 @@ common::Result<std::optional<std::string>> poll_probe(const Path& workspace, con
 }  // namespace
 
 void add_onboarding_task_commands(commands::Table& table, Engine& engine) {
-    table.add("claude_import_queue", {"consentAt"}, [&](const std::string& consent_at) -> common::Result<std::string> {
+    const auto tasks = table.may_last("onboarding tasks");
+    tasks.add("claude_import_queue", {"consentAt"}, [&](const std::string& consent_at) -> common::Result<std::string> {
         TRY(const Path workspace, find_workspace(engine));
         return queue_history_import(workspace, engine.host.clock, consent_at);
     });
-    table.add("onboarding_probe_send", {"prompt"},
+    tasks.add("onboarding_probe_send", {"prompt"},
               [&](const std::string& prompt) { return send_probe(engine, prompt); });
-    table.add("onboarding_probe_poll", {"taskId"},
+    tasks.add("onboarding_probe_poll", {"taskId"},
               [&](const std::string& id) -> common::Result<std::optional<std::string>> {
                   TRY(const Path workspace, find_workspace(engine));
                   return poll_probe(workspace, id);

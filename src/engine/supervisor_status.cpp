@@ -122,16 +122,16 @@ std::optional<int> find_process_that_mentions(std::string_view text) {
 }
 
 void add_status_commands(commands::Table& table, Engine& engine) {
-    table.add("services_status", {},
-              [&] { return read_services_status(engine.workspace.workspace_to_read(), engine.host.clock); });
-    table.add("supervisor_status", {}, [&] {
+    table.may_last().add("services_status", {},
+                         [&] { return read_services_status(engine.workspace.workspace_to_read(), engine.host.clock); });
+    table.may_last().add("supervisor_status", {}, [&] {
         const std::filesystem::path folder = engine.workspace.workspace_to_read();
         const common::Clock& clock = engine.host.clock;
         return supervisor_service_rows(read_supervisor_status_file(folder), read_services_status(folder, clock),
                                        common::unix_ms(clock.real_time()), engine.app_session_id);
     });
-    table.add("core_supervisor_status", {},
-              [&] { return read_core_supervisor_status(engine.workspace.workspace_to_read()); });
+    table.may_last().add("core_supervisor_status", {},
+                         [&] { return read_core_supervisor_status(engine.workspace.workspace_to_read()); });
 }
 
 }  // namespace engine

@@ -41,7 +41,7 @@ std::optional<OssCoreInfo> detect_oss_core(Engine& engine) {
 }
 
 void add_user_run_core_commands(commands::Table& table, Engine& engine) {
-    table.add("detect_oss_core", {}, [&] { return detect_oss_core(engine); });
+    table.may_last().add("detect_oss_core", {}, [&] { return detect_oss_core(engine); });
 }
 
 std::string_view program_name(std::string_view command) {

@@ -274,7 +274,7 @@ AgentMcpDiagnostics AgentMcp::read_agent_mcp_diagnostics() {
 
 void AgentMcp::add_commands(commands::Table& table) {
     table.may_last().add("agent_mcp_status", {}, this, &AgentMcp::probe_agent_mcp_state);
-    table.add("agent_mcp_diagnostics", {}, this, &AgentMcp::read_agent_mcp_diagnostics);
+    table.may_last().add("agent_mcp_diagnostics", {}, this, &AgentMcp::read_agent_mcp_diagnostics);
     table.add("sync_agent_mcp", {}, this, &AgentMcp::sync_agent_mcp);
 }
 

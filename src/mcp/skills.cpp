@@ -155,12 +155,13 @@ Result<> walk_skill(const Path& skill, const SkillWalk& walk) {
 }
 
 void add_skill_commands(commands::Table& table, engine::Engine& engine) {
-    table.add("list_skills", {}, [&] { return list_skills(engine); });
-    table.add("list_skills_detailed", {}, [&] { return list_skills_detailed(engine); });
-    table.add("toggle_local_skill", {"skillId", "enable"},
-              [&](const std::string& id, bool enable) { return set_skill_enabled(engine, id, enable); });
-    table.add("read_local_skill", {"skillId"},
-              [&](const std::string& id) { return read_local_skill_view(engine, id); });
+    const auto skills = table.may_last("skills");
+    skills.add("list_skills", {}, [&] { return list_skills(engine); });
+    skills.add("list_skills_detailed", {}, [&] { return list_skills_detailed(engine); });
+    skills.add("toggle_local_skill", {"skillId", "enable"},
+               [&](const std::string& id, bool enable) { return set_skill_enabled(engine, id, enable); });
+    skills.add("read_local_skill", {"skillId"},
+               [&](const std::string& id) { return read_local_skill_view(engine, id); });
 }
 
 }  // namespace mcp

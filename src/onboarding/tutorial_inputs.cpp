@@ -59,11 +59,12 @@ Result<> write_tutorial_inputs(engine::Engine& engine, std::string_view room, st
 }  // namespace
 
 void add_tutorial_commands(commands::Table& table, engine::Engine& engine) {
-    table.add("write_tutorial_inputs", {"roomId", "owner", "agentMxid", "roles"},
-              [&](const std::string& room, const std::string& owner, const std::string& agent,
-                  const std::optional<Roles>& roles) {
-                  return write_tutorial_inputs(engine, trim(room), trim(owner), trim(agent), roles.value_or(Roles()));
-              });
+    table.may_last("tutorial inputs")
+        .add("write_tutorial_inputs", {"roomId", "owner", "agentMxid", "roles"},
+             [&](const std::string& room, const std::string& owner, const std::string& agent,
+                 const std::optional<Roles>& roles) {
+                 return write_tutorial_inputs(engine, trim(room), trim(owner), trim(agent), roles.value_or(Roles()));
+             });
 }
 
 }  // namespace onboarding

@@ -388,14 +388,15 @@ Result<> AgentInstances::reveal_log(const std::string& id) {
 }
 
 void AgentInstances::add_commands(commands::Table& table) {
-    table.add("agent_instance_create", {"request"}, this, &AgentInstances::create);
-    table.add("agent_instance_rotate_token", {"id", "token"},
-              [this](const std::string& id, const std::string& token) { return rotate_token(id, Secret(token)); });
-    table.add("agent_instance_list", {}, this, &AgentInstances::list);
-    table.add("agent_instance_set_desired", {"id", "desired"}, this, &AgentInstances::set_desired);
-    table.add("agent_instance_remove", {"id"}, this, &AgentInstances::remove);
+    const auto instances = table.may_last("agent instances");
+    instances.add("agent_instance_create", {"request"}, this, &AgentInstances::create);
+    instances.add("agent_instance_rotate_token", {"id", "token"},
+                  [this](const std::string& id, const std::string& token) { return rotate_token(id, Secret(token)); });
+    instances.add("agent_instance_list", {}, this, &AgentInstances::list);
+    instances.add("agent_instance_set_desired", {"id", "desired"}, this, &AgentInstances::set_desired);
+    instances.add("agent_instance_remove", {"id"}, this, &AgentInstances::remove);
     table.may_last().add("agent_instance_reveal_log", {"id"}, this, &AgentInstances::reveal_log);
-    table.add("agent_instance_defaults", {}, [this] {
+    table.may_last().add("agent_instance_defaults", {}, [this] {
         const std::string home = engine_.host.environment.get_or("HOME", "/");
         return AgentInstanceDefaults{Path(home) / "agents", home,
                                      engine_.workspace.resolve_workspace_cached().has_value(), acp_bridge_spec};

@@ -81,7 +81,7 @@ common::Result<std::optional<ClaudeImportStatus>> read_claude_import_status(engi
 
 void add_claude_history_commands(commands::Table& table, engine::Engine& engine) {
     table.may_last().add("claude_import_scan", {}, [&] { return scan_claude_history(engine.host); });
-    table.add("claude_import_status", {}, [&] { return read_claude_import_status(engine); });
+    table.may_last().add("claude_import_status", {}, [&] { return read_claude_import_status(engine); });
 }
 
 }  // namespace runtimes

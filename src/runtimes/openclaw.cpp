@@ -216,7 +216,7 @@ OpenClawResult OpenClaw::connect(const OpenClawRequest& request, const std::stri
 
 void OpenClaw::add_commands(commands::Table& table) {
     table.add("openclaw_local_api", {}, [] { return common::Json(common::Json::Object{{"version", 1}}); });
-    table.add("openclaw_local_preflight", {"request"}, this, &OpenClaw::preflight);
+    table.may_last().add("openclaw_local_preflight", {"request"}, this, &OpenClaw::preflight);
     table.may_last().add("openclaw_local_install", {"request"}, this, &OpenClaw::install);
 }
 
