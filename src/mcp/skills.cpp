@@ -1,5 +1,7 @@
 #include "mcp/skills.hpp"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 
 #include "common/error_words.hpp"
@@ -16,6 +18,7 @@ using Path = std::filesystem::path;
 constexpr const char* skill_file = "SKILL.md";
 constexpr const char* disabled_file = "SKILL.md.disabled";
 constexpr size_t longest_text = 256 * 1024, most_files = 500;
+constexpr int most_folders = 10000;
 
 struct LocalSkillView {
     std::string id;
@@ -98,24 +101,32 @@ Result<LocalSkillView> read_local_skill_view(engine::Engine& engine, const std::
     return view;
 }
 
-// False when the walk has come to its end. The folders on the way there stand in `above`.
-Result<bool> walk_folder(const Path& skill, const std::string& relative, const SkillWalk& walk,
-                         std::vector<Path>& above) {
-    std::error_code ignored;
-    const Path folder = std::filesystem::canonical(skill / relative, ignored);
-    if (std::ranges::count(above, folder) > 0) return true;
+struct Way {
+    std::vector<std::pair<dev_t, ino_t>> above;  // the folders on the way to where the walk is now
+    int folders = 0;                             // in which it was
+};
+
+// False when the walk has come to its end.
+Result<bool> walk_folder(const Path& skill, const std::string& relative, const SkillWalk& walk, Way& way) {
+    struct stat status = {};
+    ::stat((skill / relative).c_str(), &status);
+    const std::pair folder(status.st_dev, status.st_ino);
+    if (std::ranges::count(way.above, folder) > 0) return true;
+    // A few links that lead to one another make more ways than anybody could walk.
+    if (++way.folders > most_folders) return fail("the skill has too many folders");
     const auto names = names_in(skill / relative);
     if (!names && walk.needs_all) return fail(names.error());
-    above.push_back(folder);
+    way.above.push_back(folder);
     for (const std::string& name : names ? *names : std::vector<std::string>()) {
         if (!walk.takes(name)) continue;
         const std::string path = relative.empty() ? name : relative + "/" + name;
+        std::error_code ignored;
         TRY(const bool goes_on, std::filesystem::is_directory(skill / path, ignored)
-                                    ? walk_folder(skill, path, walk, above)
+                                    ? walk_folder(skill, path, walk, way)
                                     : walk.visit(path));
         if (!goes_on) return false;
     }
-    above.pop_back();
+    way.above.pop_back();
     return true;
 }
 
@@ -149,8 +160,8 @@ Result<Path> local_skill_dir(engine::Engine& engine, const std::string& id) {
 }
 
 Result<> walk_skill(const Path& skill, const SkillWalk& walk) {
-    std::vector<Path> above;
-    CHECK(walk_folder(skill, "", walk, above));
+    Way way;
+    CHECK(walk_folder(skill, "", walk, way));
     return {};
 }
 

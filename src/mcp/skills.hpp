@@ -34,7 +34,8 @@ common::Result<std::filesystem::path> local_skill_dir(engine::Engine& engine, co
 bool is_file(const std::filesystem::path& path);  // or a link to one
 
 // The files below a folder, those of each folder sorted by name, links followed; a folder that lies within itself is
-// not entered. `takes` is asked for the name of everything, `visit` gets "a/b" and returns false for the end.
+// not entered. Fails when there are too many folders. `takes` is asked for the name of everything, `visit` gets "a/b"
+// and returns false for the end.
 struct SkillWalk {
     std::function<bool(const std::string& name)> takes;
     std::function<common::Result<bool>(const std::string& path)> visit;

@@ -55,5 +55,16 @@ TEST_F(SkillArchiveTest, TakesNoMoreFilesThanASkillHas) {
     EXPECT_TRUE(unpacked.error().text.ends_with("the bundle has too many files")) << unpacked.error().text;
 }
 
+TEST_F(SkillArchiveTest, WalksNotEveryWayThatLinksMake) {
+    write(folder / "skill/SKILL.md", "text");
+    for (int i = 0; i < 30; ++i) {
+        const std::filesystem::path level = folder / "skill" / std::to_string(i);
+        std::filesystem::create_directories(level);
+        for (const char* link : {"a", "b"})
+            std::filesystem::create_directory_symlink("../" + std::to_string(i + 1), level / link);
+    }
+    EXPECT_FALSE(pack_skill_archive(folder / "skill", {}));
+}
+
 }  // namespace
 }  // namespace mcp
