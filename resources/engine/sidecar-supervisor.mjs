@@ -173,8 +173,10 @@ async function watchServices() {
     shortenLogs();
     if (services.some(({ id, pid }) => id !== "core" && !pid)) await runScript("kestrel-ctl.sh", "start-services");
     let pauses = 3;
-    do if (await Promise.race([change, sleep(5000)])) break;
-    while (--pauses && lastStart() === seen);
+    let isTold;
+    do isTold = await Promise.race([change, sleep(5000)]);
+    while (!isTold && --pauses && lastStart() === seen);
+    if (isTold) knownSigns = null; // the terminal may not show it, or may have done so before
 }
 
 // The file says that tasks find somebody: it is there, and less than 90 s old, while the core runs.
