@@ -372,15 +372,14 @@ ConnectSessions::Attempt::~Attempt() {
     const std::scoped_lock lock(sessions_.mutex_);
     sessions_.waiting_.erase(operation_);
     if (sessions_.admitted_ == operation_) sessions_.admitted_.clear();
+    // One that has written nothing holds up nobody: whoever waits for it may have his turn.
+    if (!admission_ && !contains(sessions_.committed_, operation_))
+        std::erase_if(sessions_.claims_, [&](const auto& claim) { return claim.second.operation == operation_; });
     sessions_.tell_waiting();
 }
 
 common::Failure ConnectSessions::Attempt::refuse(const std::string& reason, const std::string& when) {
     sessions_.waiting_.erase(operation_);
-    // Whoever waits for it may have his turn.
-    if (!operation_.empty() && !contains(sessions_.committed_, operation_))
-        std::erase_if(sessions_.claims_, [&](const auto& claim) { return claim.second.operation == operation_; });
-    sessions_.tell_waiting();
     log("write_connect_env refused " + when + "op=" + (operation_.empty() ? "-" : operation_) + " lane=" + lane_ +
         " reason=" + reason);
     return obsolete(reason, operation_,

@@ -124,13 +124,17 @@ TEST_F(ConnectSessionsTest, LetTheNewestWishForALaneWin) {
     }
     EXPECT_EQ(waiting.get(), obsolete("superseded", first));
 
-    {  // One that is refused holds nobody up.
+    for (const bool is_refused : {true, false}) {  // One that writes nothing holds nobody up.
         const std::string valid = issue("u1"), wrong = issue("u1", "journey");
-        ConnectSessions::Attempt waits(*sessions, "two", valid, "u1"), refused(*sessions, "two", wrong, "u1");
-        ASSERT_TRUE(waits.arrive() && refused.arrive());
-        waiting = std::async(std::launch::async, take_turn, std::ref(waits));
-        EXPECT_EQ(take_turn(refused), "");
-        EXPECT_EQ(outcome_of(refused.admit({}, "@a:b", "", "")), obsolete("journey_mismatch", wrong));
+        ConnectSessions::Attempt waits(*sessions, "two", valid, "u1");
+        ASSERT_TRUE(waits.arrive());
+        {
+            ConnectSessions::Attempt newer(*sessions, "two", wrong, "u1");
+            ASSERT_TRUE(newer.arrive());
+            waiting = std::async(std::launch::async, take_turn, std::ref(waits));
+            EXPECT_EQ(take_turn(newer), "");
+            if (is_refused) EXPECT_EQ(outcome_of(newer.admit({}, "@a:b", "", "")), obsolete("journey_mismatch", wrong));
+        }
         EXPECT_EQ(waiting.get(), "");
     }
 
