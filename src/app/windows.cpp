@@ -6,6 +6,7 @@
 #include "common/digest.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
+#include "engine/engine.hpp"
 #include "platform/processes.hpp"
 
 namespace app {
@@ -168,9 +169,11 @@ common::Result<> Windows::open_dashboard(const std::string& route) {
     return {};
 }
 
-// Until the engine shows its pages, the browser's own words would stand there.
+// Until the engine shows its pages, the browser's own words would stand there, or another user's page.
 void Windows::wait_for_dashboard(const std::string& url) {
-    const auto is_there = [port = addresses_.dashboard_port] { return platform::port_owner(port).has_value(); };
+    const auto is_there = [port = addresses_.dashboard_port] {
+        return engine::Engine::is_ours(platform::port_owner(port));
+    };
     const common::Newest::Run run = dashboard_.begin(tasks_.token());
     if (is_there()) return;
     (void)shell_.navigate("dashboard", agent_is_stopped);
