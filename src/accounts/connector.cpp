@@ -59,7 +59,7 @@ Result<Connector::Outcome> Connector::run(const std::string& agent, std::vector<
         return fail("the sign-in was stopped", ErrorKind::stopped);
     }
     Json reply = engine::printed_object(common::to_utf8(text), engine::Printed::last);
-    const common::TimeLimit patience(engine_.host.clock, 4s, limit.token());
+    const common::TimeLimit patience(engine_.host.clock, 4s, stop);
     while (!reply.as_object() || reply.as_object()->empty()) {  // a program that it has left may say the rest
         const std::string_view piece = (*terminal)->read_rest(buffer, patience.token());
         if (piece.empty()) break;
