@@ -4,7 +4,8 @@ import { PageTerminal, whenShown } from "./page_terminal.js";
 import { explain } from "./problems.js";
 import { startAgent } from "./start.js";
 
-// The `runtime` whose installer runs, and how far its `progress` is, in words; or the one that `failed` last, and the `problem`. Each `attempt` has a number.
+// The `runtime` whose installer runs, and how far its `progress` is, in words; or the one that `failed` last, and the
+// `problem`. Each `attempt` has a number.
 export const installing = { attempt: 0 };
 const choiceKey = "quill.runtime"; // remembers that the agent has been set up, as the program does at each start
 let tell = () => {}; // whoever waits for the end

@@ -1,4 +1,5 @@
-// Starts the agent, and starts it again. Who has started over was promised that it starts by itself once he connects it again.
+// Starts the agent, and starts it again. Who has started over was promised that it starts by itself once he connects it
+// again.
 
 const promise = "quill.starts-after-sign-in"; // is kept also by a page that is loaded anew, and ends with the program
 
