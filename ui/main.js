@@ -25,6 +25,8 @@ let isRunning = false;
 let lastRunning = performance.now(); // or told to start
 const installed = {}; // the coding assistants, as far as the program has said
 let usesKey; // in place of a sign-in
+let voiceEnd; // of the cloud's key for it
+let askedForVoice; // until that is answered
 let changes = 0; // of the agent, of which the program has told
 let lastQuestion;
 let shown; // as text
@@ -124,6 +126,21 @@ function askForMore({ core_runtime: runtime, claude_authed: isSignedIn }) {
   if (isSignedIn === false) keep(askAccount(), (account) => (usesKey = account.usingApiKey));
 }
 
+// The program may have to wait for the desktop's store of passwords, so it is asked only once the last answer is over.
+function askForVoice({ voice_creds: key }) {
+  if (key !== "managed") voiceEnd = undefined;
+  else if (isRunning && !(Date.parse(voiceEnd) > Date.now()))
+    askedForVoice ??= wyf
+      .invoke("managed_gemini_status")
+      .then(({ expire_time: end }) => {
+        if (end === voiceEnd) return;
+        voiceEnd = end;
+        refresh();
+      })
+      .catch(() => {})
+      .finally(() => (askedForVoice = undefined));
+}
+
 async function showAgent() {
   const status = await wyf.invoke("console_status");
   noteInstallation(status);
@@ -131,7 +148,7 @@ async function showAgent() {
   isRunning = status.core_running;
   if (isRunning) lastRunning = performance.now();
   askForMore(status);
-  const voiceKey = status.voice_creds === "managed" ? await wyf.invoke("managed_gemini_status") : undefined;
+  askForVoice(status);
   const known = {
     away: performance.now() - lastRunning,
     hasChosen: hasChosen(),
@@ -141,7 +158,7 @@ async function showAgent() {
     restarts: signingIn.restarts,
     startsAfterSignIn: isStartPromised(),
     usesKey,
-    voiceEnd: voiceKey?.expire_time,
+    voiceEnd,
   };
   showWords(describeAgent(status, known), listFacts(status, known));
   if (isGlance) return;

@@ -285,6 +285,17 @@ TEST_F(OwnPage, SaysNothingUntrueOfTheAgent) {
     }
 }
 
+TEST_F(OwnPage, SaysHowTheAgentIsWhileTheStoreOfPasswordsIsLocked) {
+    Json::Object status = *running.as_object();
+    status.set("voice_creds", "managed");
+    answers_["console_status"] = status;
+    open_page();
+    Call question = take("managed_gemini_status");
+    words_with("Your agent is running");
+    question.answer(Json::Object{{"expire_time", "2000-01-01T00:00:00Z"}});
+    words_with("Voice\nhas no key just now");
+}
+
 TEST_F(OwnPage, KnowsOfAKeyWhereNobodyIsSignedIn) {
     Json::Object status = *running.as_object();
     status.set("claude_authed", false);
