@@ -220,6 +220,7 @@ export class PageTerminal {
     const modifiers = ["Ctrl", "Alt", "Shift", "Meta"].filter((name) => event[`${name.toLowerCase()}Key`]);
     const key = [...modifiers, event.key.toLowerCase()].join("+");
     if (leadsOut(event) || this.#pageKeys.includes(key)) return false;
+    if (event.key === "AltGraph") return false; // or the terminal loses the next Enter, if an accent comes between
     const actions = {
       "Ctrl+c": this.#terminal.hasSelection() && (() => this.#copySelection()),
       "Ctrl+Shift+c": () => this.#copySelection(),
