@@ -171,7 +171,7 @@ TEST_F(LaunchTest, AnEngineThatCannotBeCopiedIsTriedAgain) {
 
 TEST_F(LaunchTest, NobodyStartsHalfAnEngine) {
     put_cli("claude");
-    const Path whole = layout.engine_dir() / "build-id.txt", first = layout.engine_dir() / "many/0";
+    const Path whole = layout.engine_dir() / "build-id.txt", begun = layout.engine_dir() / "many";
     write(folder / "control", "echo availability=online gateway_state=connected; cat " + whole.native());
     const Path many = layout.packaged_engine() / "many";  // which take a while
     ASSERT_TRUE(std::filesystem::create_directories(many));
@@ -180,10 +180,10 @@ TEST_F(LaunchTest, NobodyStartsHalfAnEngine) {
     for (const std::string build : {"build 1", "build 2"}) {
         SCOPED_TRACE(build);
         write(layout.packaged_engine() / "build-id.txt", build);
-        std::filesystem::remove_all(first.parent_path());
+        std::filesystem::remove_all(begun);
         std::filesystem::remove(folder / "early");
         std::jthread start([&](std::stop_token stop) { launch.launch_packaged_engine(stop); });
-        ASSERT_TRUE(becomes_true([&] { return std::filesystem::exists(first); }));
+        ASSERT_TRUE(becomes_true([&] { return std::filesystem::exists(begun); }));
         write(layout.engine_dir() / "early.sh", "echo $$ > $1; sleep 1000; :");
         const std::string early = "setsid sh " + (layout.engine_dir() / "early.sh").native() + " early &";
         ASSERT_TRUE(host.children.run({.program = "sh", .arguments = {"-c", early}, .folder = folder.path()}, {}));
