@@ -47,8 +47,8 @@ async function look(server) {
 async function lookAtChosen() {
   const { server } = leaving;
   if (!server) return;
+  await look(server); // or "Try again" does
   delete leaving.server; // else the next question would undo what the person has chosen meanwhile
-  await look(server);
   setTimeout(() => document.querySelector("[aria-label='Start over'] .main")?.focus());
 }
 
