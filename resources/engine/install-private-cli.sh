@@ -169,4 +169,5 @@ else
         ln -sfn "../packages/standalone/releases/$version-$target/bin/$program" "$store/bin/$program"
     done
 fi
+is_installed || fail 1 "$store cannot be written" # the disk may have become full with the last of it
 say "$kind $version is installed"
