@@ -256,6 +256,7 @@ async function watch(element, session) {
     scrollback: 0,
   });
   const shown = terminal;
+  shown.focus();
   await wyf.invoke("core_terminal_detach", { sessionName: session });
   await wyf
     .invoke("core_terminal_attach", { ...shown.begin(), session })
