@@ -88,6 +88,18 @@ TEST_F(EngineProcessesTest, EndsWhatRunsOfThisEngineOnly) {
                           " is not ours (or is gone) — not stopped\n");
 }
 
+TEST_F(EngineProcessesTest, EndsADevelopersEngineOnlyWhereItRunsForThisHome) {
+    const Path engine = folder / "developers";
+    host.environment.set("KESTREL_ENGINE_PATH", engine);
+    host.environment.set("KESTREL_APP_SUPPORT", folder / "elsewhere");
+    const int others = start(engine / "others");
+    host.environment.set("KESTREL_APP_SUPPORT", data);
+    const int own = start(engine / "own");
+    stop();
+    EXPECT_FALSE(runs(own));
+    EXPECT_TRUE(runs(others));
+}
+
 TEST_F(EngineProcessesTest, BelievesARecordedSupervisorOnlyWhenItIsOne) {
     const int other = start(folder / "other/engine/sidecar-supervisor.mjs");
     for (const std::string& recorded : {std::to_string(other), std::to_string(::getpid())}) {
