@@ -133,7 +133,9 @@ TEST_F(ConnectSessionsTest, LetTheNewestWishForALaneWin) {
             ASSERT_TRUE(newer.arrive());
             waiting = std::async(std::launch::async, take_turn, std::ref(waits));
             EXPECT_EQ(take_turn(newer), "");
-            if (is_refused) EXPECT_EQ(outcome_of(newer.admit({}, "@a:b", "", "")), obsolete("journey_mismatch", wrong));
+            if (is_refused) {
+                EXPECT_EQ(outcome_of(newer.admit({}, "@a:b", "", "")), obsolete("journey_mismatch", wrong));
+            }
         }
         EXPECT_EQ(waiting.get(), "");
     }
