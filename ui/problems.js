@@ -118,6 +118,7 @@ const sentences = [
   [/is the app's own bundled engine/, "That is Tessel's own engine, which your agent uses without being told."],
 
   // This computer and this program
+  [/^could not reveal .* no program/, "No file manager opened. Choose one in your desktop's settings."],
   [/Credential Manager/, `${noPasswords} is locked or does not answer. Unlock it, then try again.`],
   [/store of passwords is locked/, `${noPasswords} is locked. Unlock it, then try again.`],
   [/store of passwords/, `${noPasswords} does not answer. Log in to your desktop anew, then try again.`],
