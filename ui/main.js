@@ -75,7 +75,7 @@ async function askMainWindow(event) {
 
 async function restart({ target }) {
   const text = "It stops what it is doing, and begins a new conversation.";
-  if (!(await ask("Restart the agent?", text, "Restart", "Not now"))) return;
+  if (!(await ask("Restart the agent?", text, "Restart", "Not now"))) return focusAgent();
   await act(target, restartAgent);
   if (document.activeElement === target) target.blur(); // what is typed next is for the agent
 }
