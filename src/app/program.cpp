@@ -373,8 +373,8 @@ void Program::quit_for_person(std::stop_token stop) {
     if (ends_reply && shell_.ask({.title = "Quit " + std::string(product_name) + "?",
                                   .message = "Your agent is at work. It stops what it is doing, and begins a new "
                                              "conversation next time.",
-                                  .buttons = {"Quit", "Not now"}},
-                                 std::move(stop)) != 0)
+                                  .buttons = {"Not now", "Quit"}},  // who was just typing may press Enter
+                                 std::move(stop)) != 1)
         return;
     quit(0, supervision::EngineStop::AtQuit::stop_engine);
 }
