@@ -27,7 +27,8 @@ has_ended() { ! left >"$folder/left"; }
 exec 3< <(exec Xvfb -displayfd 1 -nolisten tcp 2>/dev/null)
 screen=$!
 read -r number <&3
-DISPLAY=:$number "$1" >"$folder/output" 2>&1 &
+# With a sanitizer it doesn't find its library by itself.
+LD_LIBRARY_PATH=$(dirname "$1") DISPLAY=:$number "$1" >"$folder/output" 2>&1 &
 wait_for "the agent" is_online
 kill "$screen"
 wait_for "the program's end" eval "! kill -0 $! 2>/dev/null"
