@@ -90,7 +90,7 @@ export const show = ({ rooms }) => [
     ),
   group(
     "Room apps",
-    field("Open a room app", { text: "Its requests stand beside it.", hint: "https://…/app/…", does: "Open" }, openApp),
+    field("Open a room app", { text: "What it asks its server for stands beside it.", hint: "https://…/app/…", does: "Open" }, openApp),
     app && showApp(app),
   ),
 ];
