@@ -544,7 +544,7 @@ TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
     answers_["agent_account_saved"] =
         Json::Array{Json::Object{{"id", "1"}, {"label", "bob@a.org"}, {"current", false}}};
     press("Sign in");
-    words_with("bob@a.org\nSwitch");
+    words_with("bob@a.org\nUse it");
     EXPECT_EQ(calls_["core_login_start"], 2) << "a saved account needs no browser";
 }
 
@@ -583,7 +583,7 @@ TEST_F(OwnPage, ChangesBetweenAccountsAndAsksFirst) {
     answers_["agent_account_saved"] = Json::Array{account("1", "ann@a.org", true), account("2", "bob@a.org", false)};
     open_page("/#/accounts");
     words_with("ann@a.org\nAt its limit.");
-    press("Switch");
+    press("Use it");
     words_with("Restart your agent as bob@a.org?");
     press("Restart");
     Call use = take("agent_account_use");

@@ -70,7 +70,7 @@ const showSaved = (saved, facts) =>
     actions: saved.current
       ? [button("Sign out", () => signOut(saved))]
       : [
-          button("Switch", (tell) => change(saved, facts.agent.value?.core_running, tell)),
+          button("Use it", (tell) => change(saved, facts.agent.value?.core_running, tell)),
           button("Forget", () => forget(saved)),
         ],
   });
