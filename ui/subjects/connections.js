@@ -157,7 +157,7 @@ function showServer({ lane, name, isActive, isAdded, isKept }, agent) {
 }
 
 const showKey = (channel, key, name, isSet) =>
-  field(name, { text: isSet ? "Set" : "Not set", secret: true }, (value) =>
+  field(name, { text: isSet ? "Set. Another one takes its place." : "Not set", secret: true }, (value) =>
     wyf.invoke("write_channel_env", { channel, entries: { [key]: value } }).then(() => {}),
   );
 
