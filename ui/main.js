@@ -263,8 +263,8 @@ function startGlance() {
 
 function startHome() {
   element("restart").addEventListener("click", restart);
-  for (const event of ["click", "focusout"])
-    document.addEventListener(event, () => setTimeout(takeFocusBack, shortPause));
+  document.addEventListener("click", () => setTimeout(takeFocusBack));
+  document.addEventListener("focusout", () => setTimeout(takeFocusBack, shortPause)); // the mouse may begin to select
   document.addEventListener("keydown", changeSides);
   document.addEventListener("acted", refresh);
   wyf.listen("sign-in-wanted", () => act(element("next-step"), openSignIn));
