@@ -102,14 +102,15 @@ struct Switch {
 void add_runtime_commands(commands::Table& table, Engine& engine, AgentControl& control) {
     RuntimePreferences& preferences = engine.preferences;
 
-    const auto core_path = table.may_last("core path");
-    core_path.add("get_active_runtime", {}, [&] { return get_active_runtime(engine); });
-    core_path.add("set_active_core_path", {"path"},
-                  [&](const std::optional<std::string>& path) -> Result<ActiveRuntime> {
-                      CHECK(set_active_core_path(preferences, engine.host.folders, path.value_or("")));
-                      engine.workspace.invalidate_workspace_cache();
-                      return get_active_runtime(engine);
-                  });
+    table.may_last().add("get_active_runtime", {}, [&] { return get_active_runtime(engine); });
+    table.may_last().add(
+        "set_active_core_path", {"path"},
+        [&](const std::optional<std::string>& path, const commands::Begun& begun) -> Result<ActiveRuntime> {
+            CHECK(set_active_core_path(preferences, engine.host.folders, path.value_or("")));
+            engine.workspace.invalidate_workspace_cache();
+            begun();  // the next call may be a start
+            return get_active_runtime(engine);
+        });
 
     table.add("get_core_runtime", {}, [&preferences] { return core_runtime_name(preferences); });
     // Its tools are made ready for the other runtime, for which a chat server may be asked.
