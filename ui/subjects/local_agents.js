@@ -57,7 +57,8 @@ async function leave() {
   await release();
 }
 
-addEventListener("hashchange", () => {
+addEventListener("hashchange", ({ oldURL }) => {
+  if (oldURL.endsWith("#/other-agents")) outcome = []; // it was read
   if (plan?.ok && !isChanging && location.hash !== "#/other-agents") leave().then(showChange);
 });
 
