@@ -67,7 +67,7 @@ addEventListener("wyf-reconnected", () => (isConnected = false));
 
 const needed = { required: true, "aria-invalid": "false" }; // nothing is wrong before anything is typed
 const showInput = ([name, [words, about]]) =>
-  h("label", {}, words, h("input", { name, ...needed, defaultValue: said[name], ...about }));
+  h("label", {}, words, h("input", { name, "aria-label": words, ...needed, defaultValue: said[name], ...about }));
 
 const showForm = () =>
   row(
