@@ -51,6 +51,7 @@ std::optional<Answer> show(GtkThread& thread, std::function<GtkWidget*()> build,
 GtkWidget* build_message(const Dialog& dialog) {
     const GtkMessageType type = dialog.kind == Dialog::Kind::error     ? GTK_MESSAGE_ERROR
                                 : dialog.kind == Dialog::Kind::warning ? GTK_MESSAGE_WARNING
+                                : dialog.buttons.size() > 1            ? GTK_MESSAGE_QUESTION
                                                                        : GTK_MESSAGE_INFO;
     const std::string title = fitting_title(dialog.title);
     const std::string message(common::first_characters(dialog.message, most_characters));
