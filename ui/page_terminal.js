@@ -165,6 +165,7 @@ export class PageTerminal {
   #takeTyping(element) {
     const field = this.#terminal.textarea;
     field.style.whiteSpace = "pre"; // else a selection loses its lines
+    field.setAttribute("aria-describedby", element.closest(".row")?.querySelector(".words p")?.id ?? "");
     // What it still holds would be typed again with the next accent.
     element.addEventListener("keydown", (event) => event.isComposing || (field.value = ""), true);
     // A middle click pastes what is selected, though the event of it tells of the clipboard.
