@@ -99,7 +99,7 @@
   const tellFocus = () => {
     const control = document.activeElement;
     control.blur();
-    control.focus();
+    setTimeout(() => control.focus(), settled);
   };
   if (document.readyState === "complete") setTimeout(tellFocus, begins);
 })();
