@@ -10,6 +10,7 @@ import { explain, noteInstallation } from "./problems.js";
 import { showRecordingBar } from "./recording_bar.js";
 import { followSeeing } from "./seeing.js";
 import { askAccount, core, signIn, signingIn } from "./sign_in.js";
+import { followWords } from "./spoken.js";
 import { forgetPromise, isOff, isStartPromised, restartAgent, startAgent, switchOn } from "./start.js";
 import { AgentTerminal } from "./terminal.js";
 
@@ -263,6 +264,7 @@ function startGlance() {
 
 function startHome() {
   element("restart").addEventListener("click", restart);
+  followWords(element("next-step"));
   document.addEventListener("click", () => setTimeout(takeFocusBack));
   document.addEventListener("focusout", () => setTimeout(takeFocusBack, shortPause)); // the mouse may begin to select
   document.addEventListener("keydown", changeSides);

@@ -1217,8 +1217,16 @@ TEST_F(OwnPage, LooksAfterTheAgentsThatTheEngineRuns) {
     words_with("Waits for its bridge. Install it below.");
     type("New token for Ann", "n3w");
     EXPECT_EQ(answer("agent_instance_rotate_token")["token"], Json("n3w"));
+    words_with("Waits for its bridge", "New token for Ann");
+
+    // A screen reader hears that the button under the keyboard does something else now.
+    ASSERT_TRUE(the_shell->run_script("main", R"(
+        window.hasScreenReader = true;
+        addEventListener("focusin", ({ target }) => wyf.invoke("words", `has the keyboard: ${target.ariaLabel}`));)"));
     press("Stop");
+    answers_["agent_instance_list"].as_array()->front().as_object()->set("desired", "stopped");
     EXPECT_EQ(answer("agent_instance_set_desired")["desired"], Json("stopped"));
+    words_with("has the keyboard: Start: Ann");
 }
 
 TEST_F(OwnPage, SaysWhetherTheCodeForOpenClawIsSpent) {
