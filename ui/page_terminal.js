@@ -6,6 +6,7 @@ import { FitAddon } from "./modules/addon-fit.mjs";
 import { Unicode11Addon } from "./modules/addon-unicode11.mjs";
 import { WebglAddon } from "./modules/addon-webgl.mjs";
 import { Terminal } from "./modules/xterm.mjs";
+import { showAnew } from "./spoken.js";
 
 const isDark = matchMedia("(prefers-color-scheme: dark)");
 const hasContrast = matchMedia("(prefers-contrast: more)");
@@ -138,6 +139,7 @@ export class PageTerminal {
 
   focus() {
     this.#terminal.focus();
+    showAnew(this.#terminal.textarea); // so that it is said where the keyboard is
   }
 
   close() {

@@ -1,7 +1,7 @@
 // What a screen reader says of a control. WebKit doesn't tell it that one has other words now, and it would go on saying
 // "Stop" of a button that starts. One that was away for a moment is new to it.
 
-function showAnew(control) {
+export function showAnew(control) {
   if (!window.hasScreenReader) return;
   const hasFocus = control === document.activeElement;
   control.style.display = "none";
@@ -31,10 +31,9 @@ export const followWords = (element) =>
   });
 
 // Orca doesn't notice that the keyboard is back in the text field that had it last, and takes letters for its own keys.
-let isShownAnew = false;
-addEventListener("focusin", ({ target }) => {
-  if (isShownAnew || !target.matches("input, textarea")) return;
-  isShownAnew = true;
-  showAnew(target);
-  isShownAnew = false;
+const isField = (element) => element.matches("input, textarea");
+addEventListener("focusout", ({ target }) => {
+  if (target !== document.activeElement && isField(target)) showAnew(target);
 });
+// The same after a dialog, as soon as Orca has said which window it is in.
+addEventListener("focus", () => isField(document.activeElement) && setTimeout(showAnew, 250, document.activeElement));
