@@ -98,8 +98,13 @@
   // A screen reader that has just begun doesn't know where the keyboard is, and would take what is typed for its own.
   const tellFocus = () => {
     const control = document.activeElement;
+    const { display } = control.style;
+    // Orca says nothing of a text field that it knows. One that was away for a moment is new to it.
+    if (control.matches("input, textarea")) control.style.display = "none";
+    control.getBoundingClientRect();
+    control.style.display = display;
     control.blur();
-    setTimeout(() => control.focus(), settled);
+    control.focus();
   };
   if (document.readyState === "complete") setTimeout(tellFocus, begins);
 })();
