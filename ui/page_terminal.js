@@ -221,7 +221,8 @@ export class PageTerminal {
 
   #isForProgram(event) {
     const modifiers = ["Ctrl", "Alt", "Shift", "Meta"].filter((name) => event[`${name.toLowerCase()}Key`]);
-    const key = [...modifiers, event.key.toLowerCase()].join("+");
+    const name = event.keyCode === 9 ? "tab" : event.key.toLowerCase(); // with Shift, WebKit has no name for it
+    const key = [...modifiers, name].join("+");
     if (leadsOut(event) || this.#pageKeys.includes(key)) return false;
     if (event.key === "AltGraph") return false; // or the terminal loses the next Enter, if an accent comes between
     const actions = {

@@ -525,6 +525,10 @@ TEST_F(OwnPage, SignsTheAgentInAndStartsIt) {
             press("Sign in");
             press_enter_in_terminal();
             EXPECT_EQ(answer("core_login_write")["data"], Json("\r"));
+            // Shift+Tab, as WebKit tells of it, leads out and is no part of a code.
+            emit("key", Json::Object{{"key", "Unidentified"}, {"keyCode", 9}, {"shiftKey", true}});
+            emit("key", Json::Object{{"key", "Enter"}, {"keyCode", 13}});
+            EXPECT_EQ(answer("core_login_write")["data"], Json("\r"));
         }
         Json::Object result{{"runtime", "claude"}, {"outcome", is_first ? "failed" : "completed"}};
         if (is_first) result.append("reason", "Paste code here if prompted > the cat sat on the keys");
