@@ -1179,11 +1179,15 @@ TEST_F(OwnPage, SetsUpAgentsOnThisComputer) {
     emit("key", Json::Object{{"key", "Escape"}});
     EXPECT_EQ(answer("bunting_local_release")["reservation"], Json("0123"));
 
-    // Its coding assistant has a limit.
+    // Its coding assistant has a limit, as is seen once it is signed in.
     answers_["read_usage_snapshot"] = Json::Object{{"providers", Json::Array{}}};
+    answers_["agent_usage"] = Json::Object{{"status", "not_logged_in"}, {"windows", Json::Array{}}};
+    press("Settings");
+    press("Usage");
+    words_with("@a:b\n\nSigned out.");
+    press("Screen");
     answers_["agent_usage"] = Json::Object{
         {"status", "ok"}, {"windows", Json::Array{Json::Object{{"kind", "session_5h"}, {"used_pct", 42}}}}};
-    press("Settings");
     press("Usage");
     words_with("@a:b\n\n5 hours\n42 %");
 }

@@ -19,15 +19,16 @@ const recall = () => wyf.invoke("read_usage_snapshot").then((told) => keep(told)
 
 const isInstalled = async (runtime) => (await wyf.invoke("claude_install_check", { runtime })).installed;
 
-// What the other agents on this computer have used, and when that was asked.
-let others = { told: [], time: 0 };
+// What the other agents on this computer have used, and when each was asked.
+let others = [];
 
 async function lookAtOthers() {
-  if (Date.now() - others.time < 300_000) return others;
-  const ask = ([id, runtime]) =>
-    wyf.invoke("agent_usage", { agentId: id, runtime }).then((usage) => ({ id, ...usage }));
-  const told = await Promise.all(Object.entries(known).map(ask));
-  return (others = { told, time: Date.now() });
+  const ask = async ([id, runtime]) => {
+    const last = others.find((other) => other.id === id && other.provider === runtime);
+    const isNew = last && last.status !== "not_logged_in" && Date.now() - last.time < 300_000;
+    return isNew ? last : { id, time: Date.now(), ...(await wyf.invoke("agent_usage", { agentId: id, runtime })) };
+  };
+  return (others = await Promise.all(Object.entries(known).map(ask)));
 }
 
 export const asks = {
@@ -121,7 +122,7 @@ const showOther = (told) =>
     note(
       told.status === "not_logged_in"
         ? describeSignedOut(told)
-        : describeAge(told, new Date(others.time).toISOString()),
+        : describeAge(told, new Date(told.time).toISOString()),
     ),
   );
 
@@ -139,5 +140,5 @@ export const show = ({ usage, others: other, ...facts }) => [
         "Your agent",
         when(usage, () => []),
       ),
-  other.value?.told.map(showOther),
+  other.value?.map(showOther),
 ];
