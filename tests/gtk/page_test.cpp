@@ -962,9 +962,13 @@ TEST_F(OwnPage, SaysWhatIsLeftOfACloudAccount) {
     answers_["cloud_session_status"] = "u1";
     answers_["onboarding_preflight"] = Json::Array{Json::Object{{"facts", Json::Object{{"reason", "expired"}}}}};
     answers_["agent_mcp_status"] = answers_["agent_mcp_diagnostics"] = Json::Object{};
-    answers_["station_mcp_status"] = Json::Object{{"on_disk", false}, {"core_loaded", true}};
-    open_page("#/cloud");
+    answers_["station_mcp_status"] = Json::Object{{"on_disk", true}, {"core_loaded", true}};
+    answers_["list_skills_detailed"] = Json::Array{};
+    open_page("#/tools-and-skills");
+    words_with("Your agent can't use its tools just now. Cloud says why.");
+    press("Cloud");
     words_with("Your sign-in has expired. Sign out and in again.");
+    answers_["station_mcp_status"] = Json::Object{{"on_disk", false}, {"core_loaded", true}};
     press("Sign out");
     take("cloud_logout").answer(Json());
     answers_["cloud_session_status"] = Json();

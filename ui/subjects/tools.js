@@ -1,3 +1,4 @@
+import { findRefusal } from "../cloud_refusal.js";
 import { ask, button, field, group, h, onOff, row, when } from "../elements.js";
 import { explain } from "../problems.js";
 import { restartAgent } from "../start.js";
@@ -8,6 +9,7 @@ const askAll = (commands) =>
 export const asks = {
   chat: () => askAll(["agent_mcp_status", "agent_mcp_diagnostics"]),
   cloud: () => wyf.invoke("station_mcp_status"),
+  refusal: findRefusal,
   skills: () => wyf.invoke("list_skills_detailed"),
 };
 
@@ -22,17 +24,19 @@ async function restart() {
   await restartAgent();
 }
 
-function showTools(chat, cloud) {
+function showTools(chat, cloud, refusal) {
   const { last_registration: last } = chat;
   const isClaude = chat.runtime !== "codex";
   const isCloudNew = cloud.on_disk && isClaude && chat.core_alive && (!cloud.core_loaded || cloud.user_changed);
   const isCloudLeft = !cloud.on_disk && cloud.core_loaded; // it has read the account at its start
   const describe = (isNew) =>
     isNew ? "Its tools are there from your agent's next start on." : "Your agent can use its tools.";
+  const describeCloud = () =>
+    refusal ? "Your agent can't use its tools just now. Cloud says why." : describe(isCloudNew);
   return [
     chat.registered && row("Your chat server", { text: describe(chat.restart_needed) }),
     cloud.on_disk &&
-      row("The cloud", { text: isClaude ? describe(isCloudNew) : "Only Claude Code can use its tools." }),
+      row("The cloud", { text: isClaude ? describeCloud() : "Only Claude Code can use its tools." }),
     isCloudLeft &&
       row("The cloud", {
         text: "Your agent can use your cloud account until it restarts.",
@@ -108,12 +112,12 @@ async function install(link, tell) {
   return `Your agent has ${id} now.`;
 }
 
-export const show = ({ chat, cloud, skills }) => [
+export const show = ({ chat, cloud, refusal, skills }) => [
   group(
     "Tools",
     when(
       chat,
-      (chat) => showTools(chat, cloud.value ?? {}),
+      (chat) => showTools(chat, cloud.value ?? {}, refusal.value),
       "None yet. They come with a chat server, and with the cloud.",
     ),
   ),
