@@ -24,7 +24,7 @@ export class AgentTerminal {
       write: (data) => wyf.invoke("core_terminal_write", { data }),
       resize: ({ rows, cols }) => wyf.invoke("core_terminal_resize", { rows, cols }),
       showProblem: (problem) => problem !== "not attached" && showProblem(problem),
-      pageKeys: ["Ctrl+,"], // frame.js takes it
+      pageKeys: ["Ctrl+,", "f10"], // frame.js takes the first, the window's menu the other
       scrollback: 0, // tmux has it
     });
     addEventListener("wyf-reconnected", () => this.#onEnd()); // the output stopped with the old connection
