@@ -834,6 +834,12 @@ TEST_F(OwnPage, ConnectsTheAgentAndMovesItBetweenServers) {
         emit("console-status-changed");
         words_with(said);
     }
+    answers_["console_status"] = Json::Object{{"core_running", false}};
+    emit("console-status-changed");
+    words_with("a-b.example\nRuns when your agent does.");
+    answers_["console_status"] = running;
+    emit("console-status-changed");
+    words_with("a-b.example\nKeeps running.");
     type("Slack bot", "k3y");
     EXPECT_EQ(answer("write_channel_env")["entries"], Json(Json::Object{{"SLACK_BOT_TOKEN", "k3y"}}));
 
@@ -961,7 +967,8 @@ TEST_F(OwnPage, SaysWhatIsLeftOfACloudAccount) {
     const char* const left = "Your agent can use your cloud account until it restarts.";
     answers_["cloud_session_status"] = "u1";
     answers_["onboarding_preflight"] = Json::Array{Json::Object{{"facts", Json::Object{{"reason", "expired"}}}}};
-    answers_["agent_mcp_status"] = answers_["agent_mcp_diagnostics"] = Json::Object{};
+    answers_["agent_mcp_status"] = Json::Object{{"core_alive", true}};
+    answers_["agent_mcp_diagnostics"] = Json::Object{};
     answers_["station_mcp_status"] = Json::Object{{"on_disk", true}, {"core_loaded", true}};
     answers_["list_skills_detailed"] = Json::Array{};
     open_page("#/tools-and-skills");
@@ -978,6 +985,9 @@ TEST_F(OwnPage, SaysWhatIsLeftOfACloudAccount) {
     words_with(left);
     press("Restart");
     words_with("Restart the agent?");
+    answers_["agent_mcp_status"] = Json::Object{{"core_alive", false}};
+    press("Not now");
+    words_with("None yet. They come with a chat server", left);
 }
 
 TEST_F(OwnPage, ShowsARoomAppThatMayCallNothing) {

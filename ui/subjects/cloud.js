@@ -29,7 +29,8 @@ async function signOut(account) {
   staying = account;
   await wyf.invoke("cloud_logout");
   staying = undefined;
-  if ((await wyf.invoke("station_mcp_status"))?.core_loaded)
+  const [chat, cloud] = await Promise.all([wyf.invoke("agent_mcp_status"), wyf.invoke("station_mcp_status")]);
+  if (chat?.core_alive && cloud?.core_loaded)
     return "Your agent can use your cloud account until it restarts.";
 }
 

@@ -145,9 +145,10 @@ function describeActive({ core_running: isRunning, gateway_state: state } = {}) 
 function showServer({ lane, name, isActive, isAdded, isKept }, agent) {
   if (isAdded) return row(name, { text: "You have added it in your browser.", actions: [remove(name)] });
   if (isActive) return row(name, { text: describeActive(agent), actions: [remove(name)] });
+  const kept = agent?.core_running === false ? "Runs when your agent does." : "Keeps running.";
   const keep = button("Keep running", () => wyf.invoke("start_sign_in_lane", { lane }).then(() => {}));
   return row(name, {
-    text: isKept ? "Keeps running." : "Rests while your agent is elsewhere.",
+    text: isKept ? kept : "Rests while your agent is elsewhere.",
     actions: [
       !isKept && keep,
       button("Switch", () => moveTo(addressOf(name)).then(() => {})),

@@ -28,7 +28,7 @@ function showTools(chat, cloud, refusal) {
   const { last_registration: last } = chat;
   const isClaude = chat.runtime !== "codex";
   const isCloudNew = cloud.on_disk && isClaude && chat.core_alive && (!cloud.core_loaded || cloud.user_changed);
-  const isCloudLeft = !cloud.on_disk && cloud.core_loaded; // it has read the account at its start
+  const isCloudLeft = !cloud.on_disk && chat.core_alive && cloud.core_loaded; // it has read the account at its start
   const describe = (isNew) =>
     isNew ? "Its tools are there from your agent's next start on." : "Your agent can use its tools.";
   const describeCloud = () =>
