@@ -740,6 +740,17 @@ TEST_F(OwnPage, TellsHowTheAgentIsAndRepairsIt) {
     press("Repair");
     EXPECT_EQ(answer("agent_fix_run", Json::Object{{"result", "ok"}})["command"], Json("retry_engine_start"));
     words_with("It runs again.");
+
+    // Whoever has stopped it is not asked whether it may stop its work.
+    status.set("core_running", false);
+    answers_["console_status"] = status;
+    answers_["agent_health"] = health("down", {});
+    emit("agent-health://changed");
+    words_with("It is not running.");
+    press("Repair");
+    EXPECT_EQ(answer("agent_fix_run", Json::Object{{"result", "ok"}})["command"], Json("retry_engine_start"));
+    words_with("It runs again.");
+    status.set("core_running", true);
     status.set("core_kind", "external");
     answers_["console_status"] = status;
     emit("agent-health://changed");

@@ -10,6 +10,7 @@ async function askCore() {
     status.core_running || (await wyf.invoke("claude_install_check", { runtime: status.core_runtime }))?.installed;
   return {
     isOwn: status.core_kind === "external",
+    isStopped: status.core_running === false,
     hasAssistant,
     isSwitchedOff: !status.core_running && (await isOff()),
   };
@@ -67,6 +68,7 @@ function showCore(text, isRunning, { isOwn, hasAssistant, isSwitchedOff } = {}) 
 }
 
 function showAgents({ source, agents }, core) {
+  if (source === "down" && core?.isStopped) return [showCore(describe({ alive: false }), false, core)];
   if (silent[source]) return [showCore(silent[source], source === "down", core)];
   return agents.map((agent) =>
     agent.role === "core"
