@@ -1,5 +1,6 @@
 // Installs a coding assistant while the person watches, in a terminal that subjects/coding_tools.js shows.
 
+import { showChange } from "./elements.js";
 import { PageTerminal, whenShown } from "./page_terminal.js";
 import { explain } from "./problems.js";
 import { startAgent } from "./start.js";
@@ -10,8 +11,6 @@ export const installing = { attempt: 0 };
 const choiceKey = "quill.runtime"; // remembers that the agent has been set up, as the program does at each start
 let tell = () => {}; // whoever waits for the end
 let isStopped = false; // by the person
-
-const showChange = () => document.dispatchEvent(new CustomEvent("acted", { detail: {} }));
 
 // By the words of the program for how the installer can end.
 const reasons = {

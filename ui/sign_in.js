@@ -1,6 +1,6 @@
 // Signs a coding assistant in for the agent. It does that itself, in a terminal that subjects/accounts.js shows.
 
-import { h } from "./elements.js";
+import { h, showChange } from "./elements.js";
 import { PageTerminal, whenShown } from "./page_terminal.js";
 import { explain } from "./problems.js";
 import { restartAgent, startAgent } from "./start.js";
@@ -16,8 +16,6 @@ let tell = () => {}; // whoever waits for the end
 let last; // terminal
 let screen; // what it stands in, as long as a sign-in is open
 let linkProblem; // why a click on an address there did not open it
-
-const showChange = () => document.dispatchEvent(new CustomEvent("acted", { detail: {} }));
 
 function end(isSignedIn, problem) {
   Object.assign(signingIn, { runtime: undefined, problem, done: isSignedIn ? signingIn.runtime : undefined });

@@ -28,6 +28,16 @@ std::string page_of_words(const std::string& title, const std::string& text) {
     return "data:text/html," + common::percent_encode_component(std::string(beginning) + words);
 }
 
+namespace {
+
+// Stands in the dashboard's window while nobody serves it.
+const std::string& agent_is_stopped() {
+    static const std::string page = page_of_words("Your agent is stopped.", "Its page comes here once it runs.");
+    return page;
+}
+
+}  // namespace
+
 void Windows::show_main() {
     for (const WindowAction action : {WindowAction::show, WindowAction::unminimize, WindowAction::focus})
         (void)shell_.act("main", action);
@@ -133,12 +143,6 @@ common::Result<> Windows::open_repair() {
                          .may_navigate = [](const std::string& url) { return url.starts_with("recovery:"); }}));
 }
 
-namespace {
-
-const std::string agent_is_stopped = page_of_words("Your agent is stopped.", "Its page comes here once it runs.");
-
-}  // namespace
-
 std::string Windows::dashboard_url() const { return "http://127.0.0.1:" + std::to_string(addresses_.dashboard_port); }
 
 common::Result<> Windows::open_dashboard(const std::string& route) {
@@ -152,7 +156,7 @@ common::Result<> Windows::open_dashboard(const std::string& route) {
             .size = {1100, 800},
             .may_navigate =
                 [this](const std::string& url) {
-                    return url == agent_is_stopped || navigation_.window_navigation_guard(url);
+                    return url == agent_is_stopped() || navigation_.window_navigation_guard(url);
                 },
             .on_new_window = [this](const std::string& url) { navigation_.open_in_default_browser(url); },
         }));
@@ -176,7 +180,7 @@ void Windows::wait_for_dashboard(const std::string& url) {
     };
     const common::Newest::Run run = dashboard_.begin(tasks_.token());
     if (is_there()) return;
-    (void)shell_.navigate("dashboard", agent_is_stopped);
+    (void)shell_.navigate("dashboard", agent_is_stopped());
     tasks_.run("dashboard", [=, this](std::stop_token) {
         while (clock_.sleep(1s, run.token()) && shell_.state("dashboard"))
             if (is_there()) return (void)shell_.navigate("dashboard", url);

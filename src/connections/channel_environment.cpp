@@ -63,13 +63,13 @@ Result<std::string> write_channel_env(engine::Engine& engine, const std::string&
 }  // namespace
 
 void add_channel_environment_commands(commands::Table& table, engine::Engine& engine) {
-    table.may_last("channel environment").add("channel_env_status", {"channel"}, [&](const std::string& channel) {
-        return channel_env_status(engine, channel);
-    });
-    table.may_last("channel environment")
-        .add("write_channel_env", {"channel", "entries"}, [&](const std::string& channel, const Entries& entries) {
-            return write_channel_env(engine, channel, entries);
-        });
+    const auto environment = table.may_last("channel environment");
+    environment.add("channel_env_status", {"channel"},
+                    [&](const std::string& channel) { return channel_env_status(engine, channel); });
+    environment.add("write_channel_env", {"channel", "entries"},
+                    [&](const std::string& channel, const Entries& entries) {
+                        return write_channel_env(engine, channel, entries);
+                    });
 }
 
 }  // namespace connections

@@ -54,6 +54,16 @@ std::string read_command_line(int id) {
     return command;
 }
 
+std::optional<Variables> read_environment(int id) {
+    const auto entries = read_file("/proc/" + std::to_string(id) + "/environ");
+    if (!entries) return std::nullopt;
+    Variables variables;
+    for (const std::string_view entry : common::split(*entries, '\0'))
+        if (const size_t equals = entry.find('='); equals != entry.npos)
+            variables.emplace(entry.substr(0, equals), entry.substr(equals + 1));
+    return variables;
+}
+
 Descriptor open_process(int id) { return Descriptor(::pidfd_open(id, 0)); }
 
 bool is_alive(const Descriptor& process) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/descriptor.hpp"
+#include "platform/environment.hpp"
 
 namespace platform {
 
@@ -23,6 +24,9 @@ std::vector<ProcessInfo> list_processes();
 
 // With a zero byte behind each word. One of more than 1 MiB counts as none.
 std::string read_command_line(int id);
+
+// The variables that a process was started with; none when it is not there, or is another user's.
+std::optional<Variables> read_environment(int id);
 
 // `root` and all that descend from it, parents before their children. Empty when `root` is not there.
 std::vector<int> process_tree(int root, const std::vector<ProcessInfo>& processes);

@@ -85,6 +85,14 @@ std::optional<std::string> text_in(const Json& document, std::string_view name) 
     return text.empty() ? std::nullopt : std::optional(text);
 }
 
+void set_token_owner(Json::Object& document, std::string_view lane, const std::string& id,
+                     const common::Secret& token) {
+    const std::string digest = common::sha256_hex(token.reveal());
+    document.set(name_of(agent, lane), id);
+    document.set(name_of(agent_fingerprint, lane), digest.substr(0, 8));
+    document.set(name_of(agent_digest, lane), digest);
+}
+
 }  // namespace
 
 std::filesystem::path connect_state_path(const platform::Folders& folders) {
@@ -119,14 +127,6 @@ std::optional<std::string> agent_of_lane(const platform::Folders& folders, std::
     const Json document = platform::read_json(connect_state_path(folders));
     const bool is_bound = document[name_of(agent_digest, lane)] == Json(common::sha256_hex(token.reveal()));
     return is_bound ? text_in(document, name_of(agent, lane)) : std::nullopt;
-}
-
-static void set_token_owner(Json::Object& document, std::string_view lane, const std::string& id,
-                            const common::Secret& token) {
-    const std::string digest = common::sha256_hex(token.reveal());
-    document.set(name_of(agent, lane), id);
-    document.set(name_of(agent_fingerprint, lane), digest.substr(0, 8));
-    document.set(name_of(agent_digest, lane), digest);
 }
 
 Result<> note_token_owner(const platform::Folders& folders, std::string_view lane, const std::string& id,

@@ -73,13 +73,9 @@ void WayOut::look_at_core() {
 }
 
 bool WayOut::has_other_proxies(int process) {
-    const auto variables = platform::read_file("/proc/" + std::to_string(process) + "/environ");
+    const auto variables = platform::read_environment(process);
     if (!variables) return false;  // it has just ended
-    platform::Variables all;
-    for (const std::string_view entry : common::split(*variables, '\0'))
-        if (const size_t end = entry.find('='); end != entry.npos)
-            all.emplace(entry.substr(0, end), entry.substr(end + 1));
-    return proxies_among(all) != proxies_among(engine_.host.environment.all());
+    return proxies_among(*variables) != proxies_among(engine_.host.environment.all());
 }
 
 }  // namespace supervision

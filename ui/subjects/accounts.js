@@ -95,7 +95,9 @@ function showOthers({ usingApiKey, account, coreRuntime: runtime }, saved, tool)
         actions: [button("Sign in", () => void signIn(runtime), { main: !isSignedIn })],
       },
       signingIn.problem && h("p", { class: "wide problem", role: "alert" }, signingIn.problem),
-      isSignedIn && signingIn.done && h("p", { class: "wide", role: "status" }, `You are signed in to ${names[signingIn.done]}.`),
+      isSignedIn &&
+        signingIn.done &&
+        h("p", { class: "wide", role: "status" }, `You are signed in to ${names[signingIn.done]}.`),
     ),
   ];
 }

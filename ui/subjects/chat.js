@@ -1,10 +1,8 @@
 import { account, findWays, link, signIn, signOut } from "../chat_account.js";
-import { button, field, group, h, note, onOff, row, when } from "../elements.js";
+import { button, field, group, h, note, onOff, row, showChange, when } from "../elements.js";
 import { addRoom, areResting, readRooms, setAgent, wakeAgents } from "../room_agents.js";
 import { closeRoomApp, openRoomApp, RoomApp } from "../room_app.js";
 import { keepPromise } from "../start.js";
-
-const showChange = () => document.dispatchEvent(new CustomEvent("acted", { detail: {} }));
 
 let choice; // of ways to sign in, where the server has several
 let app; // the one that is shown
@@ -90,7 +88,11 @@ export const show = ({ rooms }) => [
     ),
   group(
     "Room apps",
-    field("Open a room app", { text: "What it asks its server for stands beside it.", hint: "https://…/app/…", does: "Open" }, openApp),
+    field(
+      "Open a room app",
+      { text: "What it asks its server for stands beside it.", hint: "https://…/app/…", does: "Open" },
+      openApp,
+    ),
     app && showApp(app),
   ),
 ];

@@ -1,5 +1,5 @@
 import { findRefusal } from "../cloud_refusal.js";
-import { button, group, h, row, when } from "../elements.js";
+import { button, group, h, row, showChange, when } from "../elements.js";
 import { explain } from "../problems.js";
 import { noteRest } from "../room_agents.js";
 import { keepPromise } from "../start.js";
@@ -18,7 +18,7 @@ function signIn() {
     if (newest !== mine) return;
     newest = undefined;
     problem = reason && explain(reason);
-    document.dispatchEvent(new CustomEvent("acted", { detail: {} }));
+    showChange();
   };
   mine.then(keepPromise).then(() => end(), end);
 }

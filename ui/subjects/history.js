@@ -1,4 +1,4 @@
-import { button, describeSize, group, row, when } from "../elements.js";
+import { button, describeSize, group, row, showChange, when } from "../elements.js";
 
 const pause = 5_000;
 let isQueued = false; // the agent has been asked, and has not begun yet
@@ -9,8 +9,7 @@ async function follow() {
   const status = await wyf.invoke("claude_import_status");
   isQueued &&= !status;
   clearTimeout(timer);
-  if (isQueued || isUnderWay(status))
-    timer = setTimeout(() => document.dispatchEvent(new CustomEvent("acted", { detail: {} })), pause);
+  if (isQueued || isUnderWay(status)) timer = setTimeout(showChange, pause);
   return status;
 }
 
@@ -46,22 +45,22 @@ function nextStep(sessions, status) {
 
 export const show = ({ history, reading, claude }) =>
   !(history.value?.sessions === 0 && claude.value?.installed === false) && // who only has Codex knows nothing of it
-  group(
-    "History",
-    when(
-      history,
-      ({ sessions, projects, bytes }) => {
-        if (!sessions) return [];
-        const { working, note } = describeReading(reading.value);
-        const amount = `${count(sessions, "session")} in ${count(projects, "project")}, ${describeSize(bytes)}.`;
-        const offer = "Your agent can read them, and keeps a summary.";
-        const step = nextStep(sessions, reading.value);
-        return row("What you have done with Claude Code", {
-          text: `${amount} ${note ?? offer}`,
-          actions: step ? [button(step, handOver)] : [],
-          working,
-        });
-      },
-      "You have not worked with Claude Code outside Tessel on this computer.",
-    ),
-  );
+    group(
+      "History",
+      when(
+        history,
+        ({ sessions, projects, bytes }) => {
+          if (!sessions) return [];
+          const { working, note } = describeReading(reading.value);
+          const amount = `${count(sessions, "session")} in ${count(projects, "project")}, ${describeSize(bytes)}.`;
+          const offer = "Your agent can read them, and keeps a summary.";
+          const step = nextStep(sessions, reading.value);
+          return row("What you have done with Claude Code", {
+            text: `${amount} ${note ?? offer}`,
+            actions: step ? [button(step, handOver)] : [],
+            working,
+          });
+        },
+        "You have not worked with Claude Code outside Tessel on this computer.",
+      ),
+    );

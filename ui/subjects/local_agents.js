@@ -1,4 +1,4 @@
-import { ask, button, choice, field, group, h, note, row } from "../elements.js";
+import { ask, button, choice, field, group, h, note, row, showChange } from "../elements.js";
 import { install } from "../install.js";
 import { known, names, remember } from "../local_agents.js";
 import { PageTerminal, wayOut, whenShown } from "../page_terminal.js";
@@ -14,8 +14,6 @@ let looking;
 let seen; // the agent whose terminal is open
 let last = {}; // answers, by the agents' ids
 let outcome = []; // of the last set-up, whose row is gone by then
-
-const showChange = () => document.dispatchEvent(new CustomEvent("acted", { detail: {} }));
 
 async function look() {
   for (const id of Object.keys(known)) {

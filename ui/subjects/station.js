@@ -1,4 +1,4 @@
-import { button, group, h, note, row, when } from "../elements.js";
+import { button, group, h, note, row, showChange, when } from "../elements.js";
 import { PageTerminal, wayOut, whenShown } from "../page_terminal.js";
 
 export const asks = { key: () => wyf.invoke("cloud_ssh_public_key") };
@@ -19,8 +19,6 @@ let isOpen = false;
 let isConnected = false;
 let problem; // why the terminal could not open
 let terminal;
-
-const showChange = () => document.dispatchEvent(new CustomEvent("acted", { detail: {} }));
 
 function open(event) {
   event.preventDefault();
