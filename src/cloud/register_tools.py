@@ -1,6 +1,9 @@
 # Runs on a cloud station, with the folder of its core's settings and the workspace as arguments: gives the core the
 # cloud's tools, which the standard input describes. Prints "present" when it had them, else "pushed".
-import datetime, json, os, shlex, shutil, sys, time
+import sys
+
+sys.path = [folder for folder in sys.path if folder]  # without the home, which may have a json.py of its own
+import datetime, json, os, shlex, shutil, time
 
 sys.excepthook = lambda kind, problem, trace: print(problem, file=sys.stderr)
 folder, workspace = sys.argv[1:]
