@@ -104,7 +104,7 @@ Result<std::string> SignIn::cloud_login_start(const std::optional<std::string>& 
 Result<Session::Start> SignIn::begin(uint64_t epoch, const std::string& label, std::stop_token stop) {
     TRY(const Session::Start start, session_.note_cloud_environment({}, std::move(stop)));
     CHECK(session_.check_epoch(epoch, label));
-    return Session::Start{start.base, epoch};
+    return start;
 }
 
 Result<CloudSessionGrant> SignIn::wait_for_grant(const Session::Start& start,

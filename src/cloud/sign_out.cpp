@@ -45,6 +45,8 @@ Result<std::optional<SignOut::Revocation>> SignOut::end_session(uint64_t epoch, 
     const uint64_t generation = agent_.sidecar_relay_generation();
     if (session_.has_sign_in_since(epoch)) return fail(overtaken);
     agent_.push_cloud_session("cloud_logout", {}, generation);  // unless he who signs in now has been faster
+    TRY(const auto guard, session_.lock(stop));
+    if (session_.has_sign_in_since(epoch)) return fail(overtaken);
 
     std::optional<std::filesystem::path> workspace;
     std::optional<state::OutboxRecord> revocation;
@@ -60,18 +62,14 @@ Result<std::optional<SignOut::Revocation>> SignOut::end_session(uint64_t epoch, 
         quarantine(state::quarantine_on_logout, "quarantine failed (continuing with session teardown)");
     });
 
-    {
-        TRY(const auto guard, session_.lock(stop));
-        if (session_.has_sign_in_since(epoch)) return fail(overtaken);
-        for (const SessionStep& step : session_.steps())
-            if (step.signed_out) step.signed_out(stop);
-        const auto retired = session_.retire(guard, stop);
-        // Again: a new process of the engine may have been told what we have just taken away.
-        agent_.push_cloud_session("cloud_logout", {});
-        quarantined.get();
-        quarantine(state::quarantine_managed_credentials, "quarantine after the session ended failed");
-        if (!retired) return fail(retired.error());
-    }
+    for (const SessionStep& step : session_.steps())
+        if (step.signed_out) step.signed_out(stop);
+    const auto retired = session_.retire(guard, stop);
+    // Again: a new process of the engine may have been told what we have just taken away.
+    agent_.push_cloud_session("cloud_logout", {});
+    quarantined.get();
+    quarantine(state::quarantine_managed_credentials, "quarantine after the session ended failed");
+    if (!retired) return fail(retired.error());
     return revocation ? std::optional(Revocation{*workspace, *revocation}) : std::nullopt;
 }
 
