@@ -109,7 +109,7 @@ bool OwnKey::has_diverged(const state::ByokBinding& binding, std::stop_token sto
 
 void OwnKey::add_commands(commands::Table& table) {
     table.add("managed_gemini_status", {}, this, &OwnKey::status);
-    table.may_last("voice key")
+    table.in_order("voice key")
         .add("commit_voice_byok", {"keyName", "value"},
              [this](const std::string& key_name, const std::string& value, std::stop_token stop) -> Result<Json> {
                  const auto workspace = engine_.workspace.resolve_workspace_cached();
