@@ -117,7 +117,7 @@ common::Result<> Windows::show_recording_bar() {
                   .size = bar_size,
                   .position = place_for_recording_bar(),
                   .decorated = false,
-                  .on_top = true,
+                  .is_tool = true,
                   .start_script = std::string(start_script_js),
                   .may_navigate =
                       [this](const std::string& url) { return navigation_.internal_only_navigation_guard(url); },

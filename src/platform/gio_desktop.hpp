@@ -19,7 +19,7 @@ public:
     common::Result<> open_url(const std::string& url) override;
     common::Result<> reveal(
         const std::filesystem::path& item) override;  // opens its folder where nothing can point to it
-    common::Result<> notify(const std::string& title, const std::string& body, OnClick on_click) override;
+    common::Result<> notify(const std::string& title, const std::string& body, std::function<void()> on_click) override;
 
 private:
     class Clicks;

@@ -411,8 +411,8 @@ common::Result<> HeadlessShell::reveal(const std::filesystem::path& item) {
     return {};
 }
 
-common::Result<> HeadlessShell::notify(const std::string& title, const std::string& body, OnClick wanted) {
-    std::function<void()> on_click = wanted ? *std::move(wanted) : default_click;
+common::Result<> HeadlessShell::notify(const std::string& title, const std::string& body,
+                                       std::function<void()> on_click) {
     const bool can_click = bool(on_click);
     uint64_t id;
     {
