@@ -13,9 +13,10 @@
 
 namespace app {
 
-// Comes first in main(). Becomes the newest version that finds its libraries and has not failed twice in a row, or
-// returns when that is this one. A version that ends before it is ready is followed by another start. On return,
-// `arguments[0]` is the path by which the program is started again, and which a newer package replaces.
+// Comes first in main(). Becomes the newest version that finds its libraries, has not failed twice in a row and came
+// after the package, or returns when that is this one. A version that ends before it is ready is followed by another
+// start. On return, `arguments[0]` is the path by which the program is started again, and which a newer package
+// replaces.
 void become_newest_version(char** arguments);
 
 class InstalledVersions {
