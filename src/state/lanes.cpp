@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "common/ascii.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "platform/documents.hpp"
@@ -209,9 +210,7 @@ common::Secret token_of_line(std::string_view line) {
     line = common::trim(line);
     const size_t equals = line.find('=');
     const std::string_view name = common::trim(line.substr(0, equals));
-    const auto is_letter = [](char letter) { return letter == '_' || isalnum(static_cast<unsigned char>(letter)); };
-    const bool has_name = equals != line.npos && !name.empty() && !isdigit(static_cast<unsigned char>(name[0])) &&
-                          std::ranges::all_of(name, is_letter);
+    const bool has_name = equals != line.npos && common::is_plain(name, "_") && !common::is_ascii_digit(name[0]);
     // The end of a token in base64 looks like an empty variable.
     const bool is_ours = name.starts_with(token_variable) || name == "REMOTE_TASK_TOKEN";
     if (has_name && (is_ours || line.find_first_not_of('=', equals) != line.npos)) line.remove_prefix(equals + 1);
