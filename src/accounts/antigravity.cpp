@@ -9,7 +9,6 @@
 #include "common/digest.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
-#include "platform/documents.hpp"
 #include "platform/files.hpp"
 
 namespace accounts {

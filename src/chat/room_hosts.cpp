@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "chat/room_host_names.hpp"
-#include "common/chat_ids.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"

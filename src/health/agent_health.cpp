@@ -11,7 +11,6 @@
 #include "engine/worker_pool.hpp"
 #include "net/http_client.hpp"
 #include "platform/files.hpp"
-#include "platform/listeners.hpp"
 #include "state/engine_environment.hpp"
 
 namespace health {

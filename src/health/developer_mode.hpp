@@ -3,7 +3,6 @@
 // changed there and whether that runs already. Switched off, the checkout stays. Any thread may call.
 
 #include <functional>
-#include <map>
 #include <mutex>
 #include <optional>
 #include <string>

@@ -1,6 +1,5 @@
 #include "health/network_checks.hpp"
 
-#include <algorithm>
 #include <future>
 
 #include "cloud/session.hpp"

@@ -8,7 +8,7 @@
 #include "common/ascii.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
-#include "platform/documents.hpp"
+#include "platform/files.hpp"
 #include "runtimes/acp_bridge.hpp"
 #include "runtimes/local_agents.hpp"
 #include "state/homeserver_base.hpp"

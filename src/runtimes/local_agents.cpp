@@ -4,7 +4,6 @@
 #include "common/digest.hpp"
 #include "common/env_text.hpp"
 #include "common/text.hpp"
-#include "engine/codex_home.hpp"
 #include "engine/engine.hpp"
 #include "platform/file_lock.hpp"
 #include "platform/files.hpp"

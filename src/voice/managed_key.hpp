@@ -3,7 +3,6 @@
 // before it expires, when the voice agent can't use it, after a sign-in and before the core starts anew. Whoever has
 // none that works is told why, once. Any thread may call; one asks the cloud at a time.
 
-#include <atomic>
 #include <mutex>
 #include <set>
 
