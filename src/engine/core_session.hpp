@@ -35,6 +35,7 @@ struct CoreSocketDiscovery {
 
 struct CoreAgentStart {
     state::CodingCli runtime;
+    int process;
     int64_t started_at;  // seconds since 1970
 };
 
