@@ -35,13 +35,13 @@ Agent::Agent(engine::Engine& engine, supervision::EngineLaunch::Shown shown, std
     });
 }
 
-void Agent::start(std::function<void(std::stop_token)> then) {
+void Agent::start(std::function<void()> then) {
     engine.tasks.run("engine-launch", [this, then = std::move(then)](std::stop_token stop) {
         supervision.launch.launch_packaged_engine(stop);
         terminals.sign_in.take_left_sign_ins();
         workspace_watch.start();
         supervision.way_out.start();
-        then(std::move(stop));
+        then();
     });
     screen_watch.start();
     supervision.receive_watchdog.start();
