@@ -148,7 +148,7 @@ common::Result<> Program::open_main_window() {
         .size = first_size(shell_.primary_monitor()),
         .minimum_size = {880, 600},
         .menu = menus_.window_menu(),
-        .reads_clipboard = true,
+        .is_ours = true,
         .start_script =
             std::string(start_script_js) + (platform::has_graphics_card() ? "" : "\nwindow.hasNoGraphicsCard = true;"),
         .may_navigate = [this](const std::string& url) { return navigation_.main_window_navigation_guard(url); },

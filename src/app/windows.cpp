@@ -57,7 +57,7 @@ void Windows::create_glance(bool visible) {
         .url = page_origin_() + "/#/glance/",
         .size = {680, 560},
         .visible = visible,
-        .reads_clipboard = true,
+        .is_ours = true,
         .start_script = std::string(start_script_js),
         .may_navigate = [this](const std::string& url) { return navigation_.window_navigation_guard(url); },
         .on_new_window = [this](const std::string& url) { navigation_.open_in_default_browser(url); },
@@ -118,6 +118,7 @@ common::Result<> Windows::show_recording_bar() {
                   .position = place_for_recording_bar(),
                   .decorated = false,
                   .is_tool = true,
+                  .is_ours = true,
                   .start_script = std::string(start_script_js),
                   .may_navigate =
                       [this](const std::string& url) { return navigation_.internal_only_navigation_guard(url); },
@@ -143,6 +144,7 @@ common::Result<> Windows::open_repair() {
                          .url = "recovery://localhost",
                          .size = {620, 760},
                          .minimum_size = {380, 480},
+                         .is_ours = true,
                          .may_navigate = [](const std::string& url) { return url.starts_with("recovery:"); }}));
 }
 

@@ -85,6 +85,7 @@ protected:
         spec_.label = "main";
         spec_.title = "Test";
         spec_.size = {500, 400};
+        spec_.is_ours = true;
     }
 
     // Shows a window with a page that runs this script.

@@ -10,8 +10,8 @@ namespace shell::gtk {
 
 std::filesystem::path users_download_folder();
 
-// The page may save a file within the next seconds: its person has clicked, or the window's own page is about to.
-void let_save(WebKitWebView* page);
+void let_save(WebKitWebView* page, std::string address);  // the window's own page is about to
+void let_save(WebKitWebView* page, int files);            // within half a minute, whichever frame asks
 
 void save_downloads(WebKitWebContext* context, const std::filesystem::path& folder,
                     std::function<void(Download)> on_end);
