@@ -367,6 +367,8 @@ bool Program::second_start(const app::Start& start) {
 
 // The agent's end is also that of its conversation.
 void Program::quit_for_person(std::stop_token stop) {
+    // An older question may stand behind other windows.
+    const common::Newest::Run question = quit_question_.begin(std::move(stop));
     const auto activity = engine::read_core_activity(engine_.workspace.workspace_to_read(), host_.clock);
     const bool ends_reply = activity["status"] == "busy" && !engine_.preferences.read_runtime_core_path() &&
                             engine_.core.core_agent_pid(engine_.core.core_tmux_socket());
@@ -374,7 +376,7 @@ void Program::quit_for_person(std::stop_token stop) {
                                   .message = "Your agent is at work. It stops what it is doing, and begins a new "
                                              "conversation next time.",
                                   .buttons = {"Not now", "Quit"}},  // who was just typing may press Enter
-                                 std::move(stop)) != 1)
+                                 question.token()) != 1)
         return;
     quit(0, supervision::EngineStop::AtQuit::stop_engine);
 }
