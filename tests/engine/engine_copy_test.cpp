@@ -4,6 +4,7 @@
 
 #include "common/text.hpp"
 #include "engine_fixture.hpp"
+#include "platform/computer.hpp"
 
 namespace engine {
 namespace {
@@ -134,8 +135,8 @@ TEST_F(EngineCopyTest, BringsTheCopyUpToDate) {
 TEST_F(EngineCopyTest, LeavesTheOldEngineRunningWhenTheDiskHasNoRoom) {
     refresh();
     const std::string old_files = files(copy);
-    ASSERT_EQ(shell("setsid " + (copy / "helper").native() + " 60 >/dev/null 2>&1 & echo $! >agent"), "");
-    const auto is_running = [&] { return shell("kill -0 $(cat agent) && echo yes").starts_with("yes"); };
+    const uint64_t agent = std::stoul(shell("setsid " + (copy / "helper").native() + " 60 >/dev/null 2>&1 & echo $!"));
+    const auto is_running = [&] { return platform::is_process_alive(agent); };
     ASSERT_EQ(shell("cd resources/engine; echo 2 >build-id.txt; echo new >run2; truncate -s 15T large"), "");
     const std::string outcome = refresh();
     EXPECT_TRUE(outcome.starts_with("engine copy: it needs 16492675 MB on the disk, but only ")) << outcome;
