@@ -70,7 +70,7 @@ const sentences = [
   [/^no mint_url/, "Your agent is on no chat server yet. Add one first."],
   [/^discovery: .* returned 401/, "The chat server doesn't let your agent in yet."],
   [/^discovery: /, "The chat server can't be reached."],
-  [/^(.*): (unparseable|not a JSON|\S+ is not a)/, (_, file) => `The file ${file} is damaged. Mend or delete it.`],
+  [/^(\/.*): (unparseable|not a JSON|\S+ is not a)/, (_, file) => `The file ${file} is damaged. Mend or delete it.`],
   [/^download failed: .* is no https/, "Only a link that begins with https:// can be trusted."],
   [/^download |^read body/, "Nothing could be loaded from that link. Look whether it is right."],
   [/^tar |^unpack |^unsafe path in|^invalid skill/, "There is no sound skill behind that link. Nothing was changed."],

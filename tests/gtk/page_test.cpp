@@ -332,6 +332,7 @@ TEST_F(OwnPage, TellsInAPersonsWordsWhatWentWrong) {
         {"HANDOFF_NO_REQUEST: the browser sent no code in time; choose Add again", "Add the server again."},
         {"request failed: Could not resolve host: a.example", "This computer seems to be offline."},
         {"the cat sat on the keys", "The cat sat on the keys."},
+        {"TypeError: undefined is not a function", "TypeError: undefined is not a function."},  // the page's own fault
         {"hs.example is full", "\nhs.example is full."},
         {"cloud returned 401 Unauthorized: no", "Your sign-in has expired. Sign out and in again under Cloud."},
     };
