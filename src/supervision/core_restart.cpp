@@ -78,7 +78,7 @@ common::Result<std::string> CoreRestart::run_core_restart(const std::string& ver
     };
     const common::Instant start = engine_.host.clock.now();
     const common::AtExit tell([&] { engine_.core_changed.tell(); });  // whatever came of it
-    const ScriptRun run = runner_.run(command, longest_run, on_line, stop, &guard, "core-restart");
+    const ScriptRun run = runner_.run(command, ScriptAim::start, longest_run, on_line, stop, &guard, "core-restart");
     const auto ms = std::chrono::duration_cast<std::chrono::milliseconds>(engine_.host.clock.now() - start).count();
     switch (run.end) {
         case ScriptRun::End::exited: break;
@@ -136,8 +136,9 @@ void CoreRestart::run_ctl_script(const std::string& action, const std::string& l
         if (restarts_core) engine_.core_state.start_cli_refusal_message(line);
         if (stream == platform::Stream::error) errors.append(line) += '\n';
     };
-    const ScriptRun run =
-        runner_.run(control_command(*script, action, *guard, stop), longest_run, on_line, stop, &*guard, "tray-ops");
+    const ScriptRun run = runner_.run(control_command(*script, action, *guard, stop),
+                                      action == "stop" ? ScriptAim::stop : ScriptAim::start, longest_run, on_line, stop,
+                                      &*guard, "tray-ops");
     std::string outcome = "done";
     switch (run.end) {
         case ScriptRun::End::exited:

@@ -42,7 +42,8 @@ std::optional<int> EngineRuns::engine_supervisor_ensure(const std::filesystem::p
     };
     const platform::Command command = engine_.scripts.engine_script_command(launch_script, {}, std::move(extra), stop);
     if (stop.stop_requested()) return std::nullopt;
-    const ScriptRun run = runner_.run(command, 420s, on_line, program_ends, &*guard, "kestrel-supervisor");
+    const ScriptRun run =
+        runner_.run(command, ScriptAim::start, 420s, on_line, program_ends, &*guard, "kestrel-supervisor");
     switch (run.end) {
         case ScriptRun::End::exited:
             common::print_error("kestrel-engine: ensure exited (code " + exit_code_text(run.exit_code) + ")");

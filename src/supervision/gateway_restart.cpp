@@ -48,7 +48,7 @@ GatewayRestartOutcome GatewayRestart::run_control_script(std::stop_token stop) {
             if (stream == platform::Stream::error && !line.empty()) last_line = common::trim(line);
         };
         const ScriptRun run = runner_.run(engine_.scripts.engine_script_command(*script, {"restart-gateway"}, {}, stop),
-                                          420s, on_line, stop);
+                                          ScriptAim::start, 420s, on_line, stop);
         switch (run.end) {
             case ScriptRun::End::exited: break;
             case ScriptRun::End::not_started:

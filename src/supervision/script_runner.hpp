@@ -23,6 +23,9 @@ struct ScriptRun {
     std::string error = {};             // why it was not started
 };
 
+// What a script does to the agent. Only one that stops it may run while the person has switched the agent off.
+enum class ScriptAim { start, stop };
+
 class ScriptRunner {
 public:
     explicit ScriptRunner(engine::Engine& engine) : engine_(engine) {}
@@ -40,8 +43,8 @@ public:
 
     // With `guard`, a script that is left alone takes the lock's file with it until it ends. Then LABEL +
     // ": the timed-out run has exited; launch lock released" is logged.
-    ScriptRun run(const platform::Command& command, common::Duration limit, OnLine on_line, std::stop_token stop,
-                  LaunchLock::Guard* guard = nullptr, const std::string& label = {});
+    ScriptRun run(const platform::Command& command, ScriptAim aim, common::Duration limit, OnLine on_line,
+                  std::stop_token stop, LaunchLock::Guard* guard = nullptr, const std::string& label = {});
 
 private:
     engine::Engine& engine_;
