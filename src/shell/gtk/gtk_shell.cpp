@@ -364,7 +364,6 @@ void GtkShell::watch_frame(const std::string& label, GtkWindow* frame) {
         windows_.erase(label);
         tell(WindowEvent::destroyed);
     });
-    connect(frame, "notify::scale-factor", [tell](GObject*, GParamSpec*) { tell(WindowEvent::scale_changed); });
     for (const char* signal : {"configure-event", "window-state-event"})
         connect(frame, signal, [tell](GtkWidget*, GdkEvent*) -> gboolean {
             tell(WindowEvent::rearranged);
