@@ -40,7 +40,7 @@ const actions = {
   "set up": ["Set it up", setUp],
   "set up again": ["Try again", setUp],
   start: ["Start it", start],
-  "switch on": ["Switch it on", () => start(switchOn)],
+  "switch on": ["Switch it on", switchOn],
   "start again": ["Try again", start],
   "sign in": ["Sign in", openSignIn],
 };
@@ -54,9 +54,8 @@ async function setUp() {
   install(runtime).then((isDone) => isDone && (location.hash = "#/"));
 }
 
-async function start(by = () => startAgent("asked for in the window")) {
-  await by();
-  lastRunning = performance.now();
+function start() {
+  return startAgent("asked for in the window");
 }
 
 // Its terminal is in the main window. Whoever has an account there already need not sign in anew.
@@ -252,6 +251,10 @@ function watchAgent() {
   wyf.listen("core-stopped", () => {
     lastRunning = -Infinity; // nothing brings it back
     hearOfChange();
+  });
+  document.addEventListener("agent-starts", () => {
+    lastRunning = performance.now();
+    refresh();
   });
   followAgent();
 }

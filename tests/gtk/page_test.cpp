@@ -394,8 +394,12 @@ TEST_F(OwnPage, SetsUpAnAgentAndSaysSo) {
     answers_["claude_install_check"] = Json::Object{{"installed", false}};
     emit("claude-install-exit", Json::Object{{"ok", false}, {"code", 3}, {"reason", "download"}});
     words_with("Codex is not installed\nThe download failed.");
+    answers_["claude_install_check"] = Json::Object{{"installed", true}};
+    emit("core-stopped");
+    words_with("Your agent is not running");
     emit("claude-install-exit", Json::Object{{"ok", true}, {"code", 0}, {"reason", nullptr}});
     answer("retry_engine_start");
+    words_with("Your agent is starting");
 }
 
 TEST_F(OwnPage, AsksBeforeItEndsAConversation) {
