@@ -1,5 +1,7 @@
 #include "app/webview_recovery.hpp"
 
+#include <utility>
+
 #include "common/print.hpp"
 
 namespace app {
@@ -21,24 +23,30 @@ WebviewRecovery::WebviewRecovery(common::Clock& clock, common::Tasks& tasks, she
     : clock_(clock), tasks_(tasks), shell_(shell), ui_log_(ui_log), start_page_(std::move(start_page)) {}
 
 void WebviewRecovery::recover_dead_content_process(const std::string& label) {
-    ui_log_.log_webview_process_terminated(label, label == "main" ? "navigate" : "reload");
-    if (label != "main") {
-        tasks_.run("webview-reload", [this, label](std::stop_token) {
-            log_failure("reload after a dead content process", shell_.act(label, shell::WindowAction::reload));
-        });
-        return;
-    }
-    {
-        std::scoped_lock lock(mutex_);
-        // A page that kills its process whenever it starts must not be started for ever.
-        deaths_before_boot_ = ui_log_.main_page_booted() ? 1 : deaths_before_boot_ + 1;
-        if (deaths_before_boot_ > most_attempts + 1) {
-            common::print_error("webview: no boot after " + std::to_string(most_attempts) +
-                                " re-navigation(s); giving up — View > Reload remains");
-            return;
+    const bool is_main = label == "main";
+    ui_log_.log_webview_process_terminated(label, is_main ? "navigate" : "reload");
+    tasks_.run("webview-recovery", [=, this](std::stop_token stop) {
+        if (ends_again_and_again(label)) {
+            const std::string later = is_main ? " View → Reload loads it later, too." : "";
+            const shell::Dialog question{.title = "This page keeps crashing",
+                                         .message = "It has crashed three times in a row." + later,
+                                         .buttons = {is_main ? "Not now" : "Close", "Load it again"}};
+            if (shell_.ask(question, std::move(stop)) != 1) {
+                if (!is_main) (void)shell_.act(label, shell::WindowAction::close);
+                return;
+            }
         }
-    }
-    navigate_with_boot_watch("process-terminated");
+        if (is_main) return navigate_with_boot_watch("process-terminated");
+        log_failure("reload after a dead content process", shell_.act(label, shell::WindowAction::reload));
+    });
+}
+
+bool WebviewRecovery::ends_again_and_again(const std::string& label) {
+    std::scoped_lock lock(mutex_);
+    Deaths& deaths = deaths_[label];
+    const common::Instant now = clock_.now();
+    deaths.in_a_row = now - std::exchange(deaths.last, now) < 1min ? deaths.in_a_row + 1 : 1;
+    return deaths.in_a_row >= 3;
 }
 
 bool WebviewRecovery::reload_main_webview(const std::string& reason) {

@@ -1,7 +1,8 @@
 #pragma once
 // Brings a window's page back when the process that shows it has died, and sees to it that the main page really starts
-// again. Any thread may call it; it waits for nothing.
+// again. After three deaths within a short time it asks the person first. Any thread may call it; it waits for nothing.
 
+#include <map>
 #include <mutex>
 #include <string>
 
@@ -23,6 +24,7 @@ public:
     bool reload_main_webview(const std::string& reason);  // false without a main window
 
 private:
+    bool ends_again_and_again(const std::string& label);
     void navigate_with_boot_watch(const std::string& reason);
     void navigate_webview(const std::string& reason);
     void watch_boot(std::stop_token stop);
@@ -34,8 +36,12 @@ private:
     const std::function<std::string()> start_page_;
 
     common::Newest newest_;  // only the newest recovery is watched
+    struct Deaths {
+        int in_a_row = 0;  // each within a minute of the one before
+        common::Instant last;
+    };
     std::mutex mutex_;
-    int deaths_before_boot_ = 0;
+    std::map<std::string, Deaths> deaths_;  // by the window's label
 };
 
 }  // namespace app
