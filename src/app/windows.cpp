@@ -206,13 +206,15 @@ common::Result<> Windows::open_room_app(const std::string& text) {
         (void)shell_.act(label, WindowAction::focus);
         return {};
     }
+    const auto open = [this](const std::string& url) { navigation_.open_in_default_browser(url); };
     const auto outcome = shell_.open_window(memory_.restore({
         .label = label,
         .title = "Room App",
         .url = url->text(),
         .size = {1100, 800},
-        .may_navigate = [this](const std::string& url) { return navigation_.window_navigation_guard(url); },
-        .on_new_window = [this](const std::string& url) { navigation_.open_in_default_browser(url); },
+        .may_navigate = [this](const std::string& url) { return navigation_.internal_only_navigation_guard(url); },
+        .on_new_window = open,
+        .on_way_out = open,
     }));
     if (!outcome) return common::fail("window create failed: " + outcome.error().text);
     return {};

@@ -50,6 +50,8 @@ struct WindowSpec {
     std::function<bool(const std::string& url)> may_navigate = {};
     // The page asks for another window. None is opened.
     std::function<void(const std::string& url)> on_new_window = {};
+    // Gets what the window may not show: when it has opened and after a click, once each.
+    std::function<void(const std::string& url)> on_way_out = {};
 };
 
 struct Monitor {

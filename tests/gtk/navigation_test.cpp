@@ -66,4 +66,30 @@ TEST_F(GtkShell, OpensNoDialogForAStrangersFrame) {
     close();
 }
 
+TEST_F(GtkShell, LeadsOutOfAStrangersWindowOnceAClick) {
+    Queue<std::string> led_out;
+    spec_.is_ours = false;
+    spec_.may_navigate = [](const std::string& url) { return !url.ends_with("/out"); };
+    spec_.on_way_out = [&](const std::string& url) { led_out.push(url); };
+    open(R"(
+        const frame = document.body.appendChild(document.createElement("iframe"));
+        for (;;) {
+            location = "/out";
+            frame.src = "/out";
+            await wyf.invoke("tried");
+        })");
+    const auto try_again = [&] {
+        for (int count = 0; count < 10; ++count) calls.pop().answer(Json());
+    };
+    try_again();
+    EXPECT_EQ(led_out.pop(), origin() + "/out");
+    EXPECT_TRUE(led_out.empty());
+    as_user(click);
+    std::this_thread::sleep_for(100ms);
+    try_again();
+    EXPECT_EQ(led_out.pop(), origin() + "/out");
+    EXPECT_TRUE(led_out.empty());
+    close();
+}
+
 }  // namespace
