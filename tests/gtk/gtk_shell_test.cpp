@@ -68,23 +68,27 @@ TEST_F(GtkShell, GivesAPageAPictureOfItsFrames) {
     EXPECT_EQ(call.arguments, (Json::Array{100, 50, "255,0,0,255", "0,255,0,255"}));
 }
 
+// Its address. The first question starts it.
+std::string screen_readers_bus() {
+    g_autoptr(GDBusConnection) desktop = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+    g_autoptr(GVariant) answer =
+        g_dbus_connection_call_sync(desktop, "org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress", nullptr,
+                                    nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr);
+    const char* address = "";
+    if (answer) g_variant_get(answer, "(&s)", &address);
+    return address;
+}
+
 // Whoever reads the screen may have come after the page.
 TEST_F(GtkShell, TellsAScreenReaderWhereTheFocusIs) {
     open(
         "document.body.innerHTML = '<button>a</button>'; await wyf.invoke('focus'); "
         "document.querySelector('button').focus()");
     const Call call = calls.pop();
-    g_autoptr(GDBusConnection) desktop = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
-    g_autoptr(GVariant) answer =
-        g_dbus_connection_call_sync(desktop, "org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress", nullptr,
-                                    nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr);
-    ASSERT_TRUE(answer);
-    const char* address = nullptr;
-    g_variant_get(answer, "(&s)", &address);
     constexpr int flags =
         G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION;
-    g_autoptr(GDBusConnection) bus =
-        g_dbus_connection_new_for_address_sync(address, GDBusConnectionFlags(flags), nullptr, nullptr, nullptr);
+    g_autoptr(GDBusConnection) bus = g_dbus_connection_new_for_address_sync(
+        screen_readers_bus().c_str(), GDBusConnectionFlags(flags), nullptr, nullptr, nullptr);
     Queue<std::string> told;
     const auto hear =
         +[](GDBusConnection*, const char*, const char*, const char*, const char*, GVariant* about, gpointer told) {
@@ -371,6 +375,7 @@ int run_tests() {
         const std::string text = script("wyf.invoke('report', { path: '" + path + "' })");
         return shell::gtk::OwnPage{text, "text/html", "default-src 'unsafe-inline' ipc:"};
     };
+    (void)screen_readers_bus();  // on a busy computer it starts too late for the shell, which doesn't wait for long
     auto made = shell::gtk::make_gtk_shell({.name = "quill",
                                             .data_folder = data_folder,
                                             .download_folder = data_folder / "saved",
