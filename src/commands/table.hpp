@@ -2,10 +2,10 @@
 // The commands that pages call by name. A feature adds its own, with the keys in the order of the handler's parameters;
 // their types do the decoding and give the error texts.
 //
-//     void CoreViewer::add_commands(commands::Table& table) {
-//         table.add("core_terminal_write", {"data", "sessionName"}, this, &CoreViewer::write_core_terminal);
-//         table.add("core_terminal_resize", {"rows", "cols"}, [this](uint16_t rows, uint16_t cols) {
-//             return resize({rows, cols});
+//     void Reminders::add_commands(commands::Table& table) {
+//         table.add("add_reminder", {"name", "text"}, this, &Reminders::add);
+//         table.add("snooze_reminder", {"name", "minutes"}, [this](const std::string& name, uint16_t minutes) {
+//             return snooze(name, std::chrono::minutes(minutes));
 //         });
 //     }
 //
