@@ -1,6 +1,7 @@
 #include "app/program.hpp"
 
 #include "app/context/product.hpp"
+#include "app/login_shell_profile.hpp"
 #include "app/operations/operations.hpp"
 #include "app/resources.hpp"
 #include "app/system_commands.hpp"
@@ -11,7 +12,6 @@
 #include "logging/log_commands.hpp"
 #include "platform/files.hpp"
 #include "state/agent_activation.hpp"
-#include "state/login_shell_profile.hpp"
 #include "voice/capture/room_app_picture.hpp"
 
 namespace app {
@@ -215,7 +215,7 @@ void Program::fill_table() {
         cloud::ActivationHold(host_).settle_hold_on_owner_choice(activated);
         return {};
     });
-    table_.add("login_path_edits", {}, [this] { return state::query_login_path_profiles(host_.environment); });
+    table_.add("login_path_edits", {}, [this] { return query_login_path_profiles(host_.environment); });
     table_.add("native_crash_opt_out", {"optOut"}, &crash_reports_, &logging::CrashReports::set_opt_out);
 
     table_.add("receive_sync_completed", {}, [this] {

@@ -7,9 +7,9 @@
 #include "common/ascii.hpp"
 #include "common/digest.hpp"
 #include "logging/boot_record.hpp"
+#include "logging/crash_report_choice.hpp"
 #include "logging/host_log.hpp"
 #include "net/json_api.hpp"
-#include "state/crash_report_choice.hpp"
 
 namespace logging {
 namespace {
@@ -36,7 +36,7 @@ CrashReports::CrashReports(platform::Host& host, common::Tasks& tasks, const Red
         std::filesystem::remove_all(folder_, error);
         return;
     }
-    const auto choice = state::read_crash_report_choice(host.folders);
+    const auto choice = read_crash_report_choice(host.folders);
     consent_ = !choice ? Consent::undecided : choice->opt_out ? Consent::refused : Consent::given;
     record_aborted_start();
     for (const int signal : common::crash_signals)
@@ -51,7 +51,7 @@ common::Result<> CrashReports::set_opt_out(bool opt_out) {
         consent_ = Consent::refused;
         stop_sending();
     }
-    const common::Result<> outcome = state::write_crash_report_choice(host_.folders, {opt_out});
+    const common::Result<> outcome = write_crash_report_choice(host_.folders, {opt_out});
     if (opt_out) {
         std::error_code error;
         for (const auto& record : list_crash_records(folder_)) std::filesystem::remove(record, error);

@@ -10,8 +10,8 @@
 #include "../cloud/cloud.hpp"
 #include "../common/host_test.hpp"
 #include "logging/boot_record.hpp"
+#include "logging/crash_report_choice.hpp"
 #include "logging/host_log.hpp"
-#include "state/crash_report_choice.hpp"
 
 namespace logging {
 namespace {
@@ -164,7 +164,7 @@ TEST_F(CrashReportsTest, RemembersANoOnAFullDisk) {
     ::setrlimit(RLIMIT_FSIZE, &limit);
     ::signal(SIGXFSZ, former);
     EXPECT_FALSE(outcome);
-    EXPECT_TRUE(state::read_crash_report_choice(host.folders)->opt_out);
+    EXPECT_TRUE(read_crash_report_choice(host.folders)->opt_out);
 }
 
 TEST_F(CrashReportsTest, DoesAsTheUserSays) {

@@ -1,4 +1,4 @@
-#include "state/login_shell_profile.hpp"
+#include "app/login_shell_profile.hpp"
 
 #include <filesystem>
 
@@ -6,7 +6,7 @@
 #include "common/text.hpp"
 #include "platform/files.hpp"
 
-namespace state {
+namespace app {
 
 std::vector<std::string> query_login_path_profiles(const platform::Environment& environment) {
     constexpr std::string_view marker = "# >>> Wayfarer (bundled runtimes for login shells) >>>";
@@ -24,4 +24,4 @@ std::vector<std::string> query_login_path_profiles(const platform::Environment& 
     return found;
 }
 
-}  // namespace state
+}  // namespace app

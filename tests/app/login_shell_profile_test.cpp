@@ -1,4 +1,4 @@
-#include "state/login_shell_profile.hpp"
+#include "app/login_shell_profile.hpp"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 
 #include "../common/temporary_folder.hpp"
 
-namespace state {
+namespace app {
 namespace {
 
 TEST(LoginShellProfile, FindsProfilesWithTheExactMarker) {
@@ -35,4 +35,4 @@ TEST(LoginShellProfile, FindsProfilesWithTheExactMarker) {
 }
 
 }  // namespace
-}  // namespace state
+}  // namespace app

@@ -6,9 +6,9 @@
 
 #include "platform/environment.hpp"
 
-namespace state {
+namespace app {
 
 // The paths of the profiles that carry the block.
 std::vector<std::string> query_login_path_profiles(const platform::Environment& environment);
 
-}  // namespace state
+}  // namespace app

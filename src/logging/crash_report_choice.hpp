@@ -6,7 +6,7 @@
 #include "common/record.hpp"
 #include "platform/folders.hpp"
 
-namespace state {
+namespace logging {
 
 struct CrashReportChoice {
     bool opt_out = false;
@@ -20,4 +20,4 @@ struct CrashReportChoice {
 std::optional<CrashReportChoice> read_crash_report_choice(const platform::Folders& folders);
 common::Result<> write_crash_report_choice(const platform::Folders& folders, const CrashReportChoice& choice);
 
-}  // namespace state
+}  // namespace logging

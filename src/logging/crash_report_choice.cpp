@@ -1,10 +1,10 @@
-#include "state/crash_report_choice.hpp"
+#include "logging/crash_report_choice.hpp"
 
 #include <fstream>
 
 #include "platform/files.hpp"
 
-namespace state {
+namespace logging {
 namespace {
 
 std::filesystem::path path_of(const platform::Folders& folders) { return folders.app_data_dir() / "rum-opt-out.json"; }
@@ -25,4 +25,4 @@ common::Result<> write_crash_report_choice(const platform::Folders& folders, con
     return outcome;
 }
 
-}  // namespace state
+}  // namespace logging
