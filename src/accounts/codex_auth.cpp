@@ -1,6 +1,5 @@
 #include "accounts/codex_auth.hpp"
 
-
 #include "common/base64.hpp"
 #include "common/json.hpp"
 #include "common/text.hpp"

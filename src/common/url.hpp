@@ -28,9 +28,9 @@ struct Url {
     std::optional<std::string> fragment;  // without "#"
 
     std::string text() const;
-    std::string origin() const;  // "https://example.org:8443"; "null" for schemes without one
+    std::string origin() const;     // "https://example.org:8443"; "null" for schemes without one
     std::string authority() const;  // "example.org:8443": host and port, and nothing else that may stand there
-    bool is_loopback() const;    // names this computer: localhost, 127.0.0.1 or ::1
+    bool is_loopback() const;       // names this computer: localhost, 127.0.0.1 or ::1
     bool operator==(const Url&) const = default;
 };
 

@@ -1,6 +1,5 @@
 #include "runtimes/usage_sign_ins.hpp"
 
-
 #include "common/base64.hpp"
 #include "common/text.hpp"
 #include "common/time_text.hpp"
