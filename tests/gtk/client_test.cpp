@@ -117,9 +117,13 @@ protected:
                     move_to({start.x + 40, start.y}) + "sleep 0.1 " + move_to(place));
         wait_for_file_manager("accepted");
     }
+    void let_go() {
+        use_pointer("mouseup 1");
+        wait_for_file_manager("let go");  // until then it takes the next press for a part of this drag
+    }
     void drop_into_client(int square) {
         hold_over(in_client, square);
-        use_pointer("mouseup 1");
+        let_go();
     }
 
     const std::filesystem::path folder_ = client_folder;
@@ -134,10 +138,13 @@ TEST_F(Client, GetsTheFilesThatAreDroppedOnIt) {
     drop_into_client(1);
     wait_for_words(line("letter.txt") + "\n" + line("zwei%20ä.png") + "\n" + line("last.txt"));
 
+    // A page that has just been loaded may hear of the drag only after its end.
     hold_over(in_client, 1);
     ASSERT_TRUE(the_shell->act("main", WindowAction::reload));
     while (calls.pop().name != "webview_log") {
     }
+    const char* be_busy = "setTimeout(() => { for (const end = Date.now() + 1_000; Date.now() < end;); })";
+    ASSERT_TRUE(the_shell->run_script("main", be_busy));
     use_pointer("mousemove_relative 2 2 sleep 0.5 mouseup 1");
     wait_for_words(line("last.txt"));
 }
@@ -322,11 +329,14 @@ TEST_F(Client, SharesNothingWithAStrangersFrame) {
     hold_over(in_frame, 0);
     use_pointer("mousemove_relative 2 2");
     wait_for("over");
-    use_pointer("mouseup 1");
+    let_go();
     wait_for("dropped");
     drop_into_client(0);
     wait_for_words(line("zwei%20ä.png"));
-    use_pointer(move_to(in_client) + "click 1 key ctrl+v");
+    ASSERT_TRUE(the_shell->run_script("main", "onclick = () => wyf.invoke('words', 'clicked')"));
+    use_pointer(move_to(in_client) + "click 1");
+    wait_for_words("clicked");  // a key that overtakes the click goes to the frame
+    use_pointer("key ctrl+v");
     wait_for_words("image.png, ");
     told.clear();
     wait_for("tried");

@@ -1,7 +1,8 @@
 #pragma once
 // Another program, from which files can be dragged, or copied by a right click: a square beside the test's window for
 // each argument, which names the addresses that lie there. It is this test program again, since GTK tells drags of
-// one's own windows from others. It says "ready", "copied", and "accepted" when the page below a drag would take it.
+// one's own windows from others. It says "ready", "copied", "accepted" when the page below a drag would take it, and
+// "let go" when the drag has ended.
 
 #include <gtk/gtk.h>
 #include <unistd.h>
@@ -38,6 +39,7 @@ inline int run_file_manager(char** squares) {
         };
         g_signal_connect(drag, "action-changed", G_CALLBACK(tell), nullptr);
     };
+    const auto tell_end = +[](GtkWidget*, GdkDragContext*) { std::puts("let go"); };
     for (int place = 0; squares[place]; ++place) {
         GtkWidget* window = gtk_window_new(GTK_WINDOW_POPUP);
         gtk_window_move(GTK_WINDOW(window), first_square, place * square_size);
@@ -46,6 +48,7 @@ inline int run_file_manager(char** squares) {
         gtk_drag_source_add_uri_targets(window);
         g_signal_connect(window, "drag-data-get", G_CALLBACK(give), squares[place]);
         g_signal_connect(window, "drag-begin", G_CALLBACK(watch), nullptr);
+        g_signal_connect(window, "drag-end", G_CALLBACK(tell_end), nullptr);
         g_signal_connect(window, "button-press-event", G_CALLBACK(copy), squares[place]);
         gtk_widget_show(window);
     }

@@ -105,7 +105,9 @@ void DroppedFiles::watch(WebKitWebView* page) {
                 if (auto files = files_in(data); !files.empty()) drag_.files = std::move(files);
             });
     connect(page, "drag-drop", [this](WebKitWebView*, GdkDragContext* context, int, int, guint) -> gboolean {
-        if (drag_.context.get() == context && !drag_.files.empty()) let_go_.push_back(std::exchange(drag_, {}));
+        // A slow page asks for the number only now.
+        if (drag_.context.get() == context && !drag_.files.empty())
+            let_go_.push_back({drag_.page, {}, drag_.number, drag_.files});
         return FALSE;
     });
 
