@@ -965,7 +965,7 @@ TEST_F(OwnPage, KnowsAChatsRoomsAgainAndLeavesItWhateverItsServerSays) {
         server.answers({{std::string(request), answer}});
     };
     const auto sign_in = [&] {
-        words_with("You sign in with your browser.");
+        words_with("You sign in with your browser.", "Sign in again.");  // as the page before a reload says
         type("Chat server", server.address().c_str());
         words_with("Sign in with Two");
         press("Sign in");
