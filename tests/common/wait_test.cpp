@@ -78,15 +78,18 @@ TEST(FairMutex, ServesInTheOrderOfAsking) {
     EXPECT_FALSE(mutex.try_lock());
 
     std::vector<int> order;  // guarded by the mutex
+    std::atomic<int> asking = -1;
     std::stop_source stop;
     std::vector<std::jthread> threads;
     for (int i = 0; i < 5; ++i) {
         threads.emplace_back([&, i] {
+            asking = i;
             const auto turn = mutex.lock(i == 2 ? stop.get_token() : std::stop_token());
             if (turn) order.push_back(i);
             EXPECT_EQ(turn.has_value(), i != 2);
         });
-        std::this_thread::sleep_for(20ms);  // it stands in the queue now
+        while (asking != i) std::this_thread::yield();  // a busy computer takes its time to start a thread
+        std::this_thread::sleep_for(20ms);              // it stands in the queue now
     }
     stop.request_stop();
     threads[2].join();
