@@ -16,16 +16,15 @@ bool ends_a_name(std::string_view rest) {
 
 // The user may send a screenshot of the sentence to somebody.
 std::string hide_home_folders(std::string text, std::string_view home) {
+    while (home.ends_with('/')) home.remove_suffix(1);
+    for (size_t at = 0; home.size() > 1 && (at = text.find(home, at)) != std::string::npos; ++at)
+        if (ends_a_name(std::string_view(text).substr(at + home.size()))) text.replace(at, home.size(), "~");
     for (const std::string_view folder : {"/Users/", "/home/"})
         for (size_t at = text.find(folder); at != std::string::npos; at = text.find(folder, at)) {
             size_t end = at + folder.size();
             while (!ends_a_name(std::string_view(text).substr(end))) ++end;
             text.replace(at, end - at, "~");
         }
-    while (home.ends_with('/')) home.remove_suffix(1);
-    if (home.size() < 2) return text;
-    for (size_t at = text.find(home); at != std::string::npos; at = text.find(home, at + 1))
-        if (ends_a_name(std::string_view(text).substr(at + home.size()))) text.replace(at, home.size(), "~");
     return text;
 }
 

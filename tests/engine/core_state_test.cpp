@@ -20,7 +20,7 @@ protected:
     }
 
     common::Clock clock;
-    platform::Environment environment{{{"HOME", "/data/ann/"}}};
+    platform::Environment environment{{{"HOME", "/data/home/ann lee/"}}};
     CoreState core_state{clock, environment};
 };
 
@@ -94,7 +94,7 @@ TEST_F(CoreStateTest, TheLaunchersWordsNameNobody) {
     } cases[] = {
         {"hello\n" + start + " one\n  " + start + " \x1btwo \r\nbye", start + " two"},
         {start + " /Users/ann/a /home/bob\u2003/home/", start + " ~/a ~\u2003~"},
-        {start + " /data/ann/x /data/anna /data/ann", start + " ~/x /data/anna ~"},
+        {start + " /data/home/ann lee/x /data/home/ann leed /data/home/ann lee", start + " ~/x /data~ leed ~"},
         {long_line, long_line.substr(0, 299) + "…"},
         {long_line.substr(1), "no refusal"},
         {long_line.substr(0, 300), long_line.substr(0, 300)},
