@@ -72,6 +72,9 @@ function describeRunning(status, { usesKey }) {
   const isSignedOut = status.claude_authed === false && status.core_kind === "bundled" && usesKey === false;
   const canAnswer = status.core_kind !== "bundled" || status.claude_authed || usesKey; // as far as is known by now
   const signIn = isSignedOut && `${name} is signed out, so your agent can't answer.`;
+  // Whoever works and has more to say of it is still starting, after a start that went wrong.
+  const beforeRefusal =
+    status.core_idle === false && status.core_step ? status.core_step : `It was not restarted. ${refusal?.title}.`;
   return {
     title: isSignedOut
       ? "Your agent needs you to sign in"
@@ -80,7 +83,7 @@ function describeRunning(status, { usesKey }) {
         : status.core_idle === false && !status.core_step
           ? "Your agent is working"
           : "Your agent is running",
-    advice: refusal ? `It was not restarted. ${refusal.title}. ${refusal.advice}` : signIn || status.core_step,
+    advice: refusal ? `${beforeRefusal} ${refusal.advice}` : signIn || status.core_step,
     detail: refusal?.detail,
     action: isSignedOut ? "sign in" : undefined,
   };

@@ -95,6 +95,8 @@ const sentences = [
     /^Not switched: (Claude Code|Codex) does not answer/,
     (_, name) => `${name} does not answer, so nothing was changed. Try again in a minute.`,
   ],
+  [/launch-kestrel: (.+?) is signed out/, (_, name) => `${name} refuses your sign-in. Sign in anew.`],
+  [/workspace routing discovery/, "Codex can't reach its service. Make sure that this computer is online."],
   [/^an install is already/, "Something is being installed already. Try again when it is done."],
   [/^the installed Claude Code CLI is too old/, "Claude Code can't sign in. Repair it under Coding assistant."],
   [/^Signing in from a phone is not/, "It can only be signed in on this computer, not from a phone."],

@@ -5,9 +5,9 @@
 #
 # The core is a coding CLI in the tmux session "kestrel-core", with settings and a sign-in of its own.
 #
-# Exit codes: 0 all runs; 3 no Python; 4 no coding CLI; 5 no tmux; 6 the user runs another core; 9 the core's
-# session is gone; 10 Codex would work in the user's own home; 11 the core ended at once; 12 another launcher does not
-# come to an end. A CLI that is signed out starts all the same: it asks for the sign-in on its own screen.
+# Exit codes: 0 all runs; 3 no Python; 4 no coding CLI; 5 no tmux; 6 the user runs another core; 8 the core's sign-in is
+# refused; 9 its session is gone; 10 Codex would work in the user's own home; 11 the core ended at once; 12 another
+# launcher does not come to an end. A CLI that is signed out starts all the same: it asks for the sign-in on its own screen.
 
 source "$(dirname "$0")/engine.sh"
 replace=${KESTREL_CORE_RESTART_ON_UPDATE-}
@@ -112,15 +112,26 @@ start_session() {
 }
 # The first time it may meet the server of the former core, which is just ending.
 start_session 2>/dev/null || start_session || refuse 9 "tmux could not start the core's session"
-for ((tenths = 1; tenths <= 200; ++tenths)); do
+words_of_core() { # what capture-pane takes besides
+    on_tmux capture-pane "$@" -p -t "=$session:" | grep '[[:alpha:]]' | tr -s ' \n' ' '
+}
+settled=0 # for how many tenths of a second it has been up
+for ((tenths = 1; tenths <= 300 && settled < 5; ++tenths)); do
     sleep 0.1
-    screen=$(on_tmux capture-pane -p -t "=$session:" | grep '[[:alpha:]]' | tr -s ' \n' ' ')
-    if [[ -z $(core_pid) ]]; then
+    core=$(core_pid) # asked first, so that the screen has its last words
+    screen=$(words_of_core)
+    if [[ -z $core ]]; then
+        screen=$(words_of_core -S -100) # a long backtrace moves its reason out of sight
         stop_core
+        [[ $screen != *"Error: "* ]] || screen="Error: ${screen##*Error: }"
+        screen=${screen%% Stack backtrace: *}
+        screen=${screen%% Pane is dead (*}
         [[ $screen ]] || refuse 9 "the core's tmux session is gone"
+        [[ $screen != *"discovery unauthorized (401)"* ]] || refuse 8 "$name is signed out"
         refuse 11 "$name ended at once: $screen"
     fi
-    ((tenths >= 5)) && [[ $screen ]] && break
+    [[ $screen && $(core_activity) != starting ]] && ((++settled)) || settled=0
+    [[ $replace != 1 ]] && restart_is_near && break # which waits for us
 done
 on_tmux set-option -w -t "=$session:" -u remain-on-exit \; \
     run-shell -b -d 5 -C "set-option -gu window-style" # Claude Code asks for its colours only after its first words

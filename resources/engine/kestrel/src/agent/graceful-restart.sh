@@ -8,7 +8,14 @@
 source "$(dirname "$0")/../../../engine.sh"
 export GR_RID=$$-$EPOCHSECONDS
 
-is_idle() { [[ $(core_activity) == idle ]]; }
+# One that is still starting has no reply to finish, unless it keeps a message until then.
+is_idle() {
+    case $(core_activity) in
+        idle) ;;
+        starting) ! on_tmux capture-pane -p -t "=$session:" | grep -qi "waiting for startup" ;;
+        *) return 1 ;;
+    esac
+}
 
 take_lock() {
     flock 9 && ! restart_is_near || return
