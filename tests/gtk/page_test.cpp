@@ -1256,6 +1256,10 @@ TEST_F(OwnPage, LooksAfterTheAgentsThatTheEngineRuns) {
                                                              {"Its token", "t0ken"}};
     for (const auto& [question, text] : questions) {
         words_with(question);
+        if (text != std::string("t0ken")) {
+            type("", "ann");
+            words_with("That is no");
+        }
         type("", text);  // where the focus is
     }
     answers_["agent_instance_list"] = Json::Array{Json::Object{{"id", "ann"},

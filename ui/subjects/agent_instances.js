@@ -14,6 +14,10 @@ const questions = {
   apiBase: ["The address of that server", { text: "It ends with /api.", hint: "https://chat.example.org/api" }],
   token: ["Its token", { text: "From that server.", secret: true }],
 };
+const forms = {
+  agentId: [/^@[^\s:]+:\S+$/, "That is no name on a chat server. One looks like @name:server."],
+  apiBase: [/^https?:\/\/[^\s/]/, "That is no address. One looks like https://chat.example.org/api."],
+};
 
 async function create() {
   const { id } = await wyf.invoke("agent_instance_create", { request: { workingDir: "", ...draft } });
@@ -37,6 +41,8 @@ function showDraft() {
   return [
     row(draft.name, { key: "draft", text: "A new agent", actions: [cancel] }),
     field(title, { does: isLast ? "Create" : "Next", ...about }, async (text) => {
+      const [form, problem] = forms[key] ?? [];
+      if (form && !form.test(text)) throw problem;
       draft[key] = text;
       if (!isLast) return;
       await create().catch((problem) => {
