@@ -1266,10 +1266,10 @@ TEST_F(OwnPage, LooksAfterTheAgentsThatTheEngineRuns) {
                                                                {"name", "Ann"},
                                                                {"desired", "running"},
                                                                {"supervised", true},
-                                                               {"workerState", "error"},
-                                                               {"workerError", "no room"},
                                                                {"log", "/x"}}};
     const Json request = answer("agent_instance_create", Json::Object{{"id", "ann"}})["request"];
+    words_with("Is starting");
+    answers_["agent_instance_list"].as_array()->front().as_object()->set("workerError", "no room");
     EXPECT_EQ(request["name"], Json("Ann"));
     EXPECT_EQ(request["apiBase"], Json("https://x/api"));
     EXPECT_EQ(request["token"], Json("t0ken"));
