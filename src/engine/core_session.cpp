@@ -337,12 +337,17 @@ CoreSession::CodexProbe CoreSession::codex_session_probe(const std::string& sock
     const bool is_codex = environment && environment->exit.success() && says_codex(environment->out);
     if (seat || !is_codex) return is_codex ? CodexProbe::yes : CodexProbe::no;
 
-    const auto answer = run_tmux(
-        socket, {"display-message", "-p", "-t", pane_argument(session_pane_target(session)), "#{pane_current_command}"},
-        quick_answer_limit);
-    const std::string output = answer && answer->exit.success() ? answer->out : "";
-    const std::string_view program = common::trim(output);
-    return program == "codex" || program.starts_with("codex-") || program == "node" ? CodexProbe::no : CodexProbe::yes;
+    const auto answer = run_tmux(socket,
+                                 {"display-message", "-p", "-t", pane_argument(session_pane_target(session)),
+                                  "#{pane_pid} #{pane_current_command}"},
+                                 quick_answer_limit);
+    if (!answer || !answer->exit.success()) return CodexProbe::yes;
+    const auto words = common::words(answer->out);
+    if (words.size() < 2) return CodexProbe::yes;
+    if (words[1] == "codex" || words[1].starts_with("codex-") || words[1] == "node") return CodexProbe::no;
+    // Of a path with a blank, tmux names only what stands before it.
+    const int pane = static_cast<int>(common::parse_unsigned(words[0]).value_or(0));
+    return engine_process_tree(list_processes_(), pane, CodingCli::codex) ? CodexProbe::no : CodexProbe::yes;
 }
 
 common::Result<std::string> core_session_name(const std::optional<std::string>& name) {

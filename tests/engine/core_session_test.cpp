@@ -155,6 +155,11 @@ TEST_F(CoreSessionTest, KeepsKeysFromACodexThatTheEngineFeeds) {
     EXPECT_TRUE(says(yes, false));
     tmux(socket, {"respawn-pane", "-k", "-t", "=" + worker + ":", "exec -a codex sleep 1000"});
     EXPECT_TRUE(says(no, false));
+    tmux(socket, {"respawn-pane", "-k", "-t", "=" + worker + ":", "exec sleep 1000"});
+    EXPECT_TRUE(says(yes, false));
+    tmux(socket,
+         {"respawn-pane", "-k", "-t", "=" + worker + ":", "exec -a '/home/ann lee/codex' bash -c 'sleep 1000; :'"});
+    EXPECT_TRUE(says(no, false));
 }
 
 TEST(SessionNames, AreCheckedAndWrittenForTmux) {
