@@ -365,13 +365,30 @@ bool Program::second_start(const app::Start& start) {
     return true;
 }
 
+// That Codex has begun something stands in the file only a quarter of a minute later.
+bool Program::is_agent_at_work(std::stop_token stop) {
+    const auto activity = engine::read_core_activity(engine_.workspace.workspace_to_read(), host_.clock);
+    if (activity["status"] == "busy") return true;
+    const auto script = engine_.layout.control_script();
+    if (!script) return false;
+    const auto status = engine_.scripts.run({.script = *script,
+                                             .arguments = {"status"},
+                                             .limit = 3s,
+                                             .environment = engine_.scripts.engine_environment(stop)},
+                                            stop);
+    // On a busy computer it may answer too late, and a reply would be lost.
+    if (!status) return status.error().kind == common::ErrorKind::timed_out;
+    return common::to_utf8(status->out).contains("\ncore_activity=busy\n");
+}
+
 // The agent's end is also that of its conversation.
 void Program::quit_for_person(std::stop_token stop) {
     // An older question may stand behind other windows.
     const common::Newest::Run question = quit_question_.begin(std::move(stop));
-    const auto activity = engine::read_core_activity(engine_.workspace.workspace_to_read(), host_.clock);
-    const bool ends_reply = activity["status"] == "busy" && !engine_.preferences.read_runtime_core_path() &&
-                            engine_.core.core_agent_pid(engine_.core.core_tmux_socket());
+    const bool ends_reply = !engine_.preferences.read_runtime_core_path() &&
+                            engine_.core.core_agent_pid(engine_.core.core_tmux_socket()) &&
+                            is_agent_at_work(question.token());
+    if (question.token().stop_requested()) return;  // it is being asked anew, and nobody knows yet who is at work
     if (ends_reply && shell_.ask({.title = "Quit " + std::string(product_name) + "?",
                                   .message = "Your agent is at work. It stops what it is doing, and begins a new "
                                              "conversation next time.",
