@@ -58,7 +58,8 @@ async function signOut({ label }) {
   const text = restarts
     ? "Your agent restarts. It stops what it is doing."
     : "Your agent can't answer until you sign in again.";
-  if (!(await ask(`Sign out ${label}?`, text, "Sign out", "Not now"))) return false;
+  const question = label === "Signed in" ? "Sign out?" : `Sign out ${label}?`; // its maker has not told whose it is
+  if (!(await ask(question, text, "Sign out", "Not now"))) return false;
   await wyf.invoke("agent_account_sign_out", core);
   if (restarts) await restartAgent();
   return "Signed out. The account stays saved here.";
