@@ -2,7 +2,7 @@ import { ask, button, choice, field, group, h, note, row, showChange } from "../
 import { install } from "../install.js";
 import { known, names, remember } from "../local_agents.js";
 import { PageTerminal, wayOut, whenShown } from "../page_terminal.js";
-import { explain } from "../problems.js";
+import { explain, recognise } from "../problems.js";
 import { showScreen, startSignIn } from "../sign_in.js";
 
 // The agent that is being set up: its `id` and `runtime`, what the program has found in the way, or the `reservation`.
@@ -75,8 +75,8 @@ function describeFailure(result, about) {
   const { lines, rolledBack, previousKept, installed, stage } = result;
   const { runtime, served } = about;
   const former = names[served];
-  const reason =
-    lines.findLast((line) => line.startsWith("error: "))?.slice(7) ?? lines.at(-1) ?? "It did not say why.";
+  const said = lines.findLast((line) => line.startsWith("error: "))?.slice(7) ?? lines.at(-1);
+  const reason = recognise(said) ?? said ?? "It did not say why.";
   if (rolledBack) return [`It is back on ${former}.`, reason];
   if (previousKept) return [`It is still on ${former}, which could not be removed.`, reason];
   if (isGone(result, about)) return ["It no longer runs on this computer. Set it up again.", reason];

@@ -60,6 +60,13 @@ def needs_new_sign_in(agent, settings, began):
     return False
 
 
+def last_words(agent):
+    """Why its CLI has ended, without the backtrace below, which may have moved the reason out of sight."""
+    said = agent.screen("-S", "-100")
+    said = said[max(said.rfind("Error: "), 0) :]
+    return re.split(r"\n+(?:Stack backtrace:|Pane is dead)", said)[0][-2000:]
+
+
 def main(kind, agent_id):
     signal.signal(signal.SIGHUP, signal.SIG_IGN)
     agent = Agent(agent_id, kind)
@@ -85,8 +92,7 @@ def main(kind, agent_id):
                     print("ready", flush=True)
                     was_ready = True
                 time.sleep(0.2 if not was_ready else 2)
-            said = agent.screen()
-            print(f"its program ended: {said[-2000:]}", flush=True)
+            print(f"its program ended: {last_words(agent)}", flush=True)
             if not was_ready:
                 agent.tmux("kill-server")
                 sys.exit(1)
