@@ -57,10 +57,15 @@ uint64_t size_of(const Path& path) {
 void rotate(const Path& path) { ::rename(path.c_str(), (path.native() + ".1").c_str()); }
 
 Result<Descriptor> open_log(const Path& path) {
-    const auto open = [&] { return Descriptor(::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600)); };
+    constexpr int flags = O_WRONLY | O_APPEND | O_CREAT | O_NONBLOCK | O_CLOEXEC;
+    const auto open = [&] { return Descriptor(::open(path.c_str(), flags, 0600)); };
     Descriptor file = open();
     if (!file && errno == EACCES) {  // root's, who has started the program once
         rotate(path);
+        file = open();
+    }
+    if (!file && errno == ENXIO) {  // a pipe that nobody reads
+        ::unlink(path.c_str());
         file = open();
     }
     if (!file) return platform::system_failure("open " + path.native(), errno);

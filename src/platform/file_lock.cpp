@@ -46,7 +46,7 @@ void FileLock::Remove::operator()(const std::filesystem::path* folder) const {
 Result<FileLock> lock_file(const std::filesystem::path& path, common::Clock& clock, common::Duration limit,
                            std::stop_token stop) {
     return wait_for_lock(path, clock, limit, std::move(stop), [&]() -> Result<std::optional<FileLock>> {
-        Descriptor file(::open(path.c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0600));
+        Descriptor file(::open(path.c_str(), O_RDONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC, 0600));
         if (file && ::flock(file.get(), LOCK_EX | LOCK_NB) == 0) return FileLock(std::move(file));
         if (errno == EWOULDBLOCK) return std::optional<FileLock>();
         return system_failure("lock " + path.native(), errno);
@@ -54,7 +54,7 @@ Result<FileLock> lock_file(const std::filesystem::path& path, common::Clock& clo
 }
 
 bool is_file_locked(const std::filesystem::path& path) {
-    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    const Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     return file && ::flock(file.get(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
 }
 

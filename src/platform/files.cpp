@@ -187,8 +187,11 @@ common::Failure system_failure(std::string_view what, int number) {
 }
 
 common::Result<std::string> read_file(const Path& path) {
-    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file) return system_failure("read " + path.native(), errno);
+    // Nobody may ever write into a pipe.
+    const Descriptor file(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    struct stat status;
+    if (!file || ::fstat(file.get(), &status) != 0) return system_failure("read " + path.native(), errno);
+    if (S_ISFIFO(status.st_mode)) return common::fail("read " + path.native() + ": it is a pipe");
     std::string content;
     while (true) {
         char buffer[65536];

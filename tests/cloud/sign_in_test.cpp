@@ -158,7 +158,9 @@ TEST_F(SignInTest, TellsNobodyOfASessionThatIsSignedOutAtOnce) {
     EXPECT_TRUE(becomes_true([&] { return read(entry("WYF_CLOUD_TOKEN", base)) == "__signed_out__"; }));
     auto signing_out = begin("cloud_logout");
     EXPECT_TRUE(becomes_true([&] { return !control.told().empty(); }));
-    EXPECT_EQ(read(user_id), "u1");
+    std::string written;
+    std::ifstream(user_id) >> written;
+    EXPECT_EQ(written, "u1");
     std::filesystem::remove(user_id);
     EXPECT_EQ(signing_in.get(), "!a cloud logout followed this sign-in at once");
     signing_out.get();

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/ioctl.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <fstream>
@@ -73,6 +74,12 @@ TEST_F(HostLogTest, BeginsAnewWhereRootHasLeftALog) {
     ASSERT_EQ(::seteuid(0), 0);
     EXPECT_EQ(lines, std::vector<std::string>{"[stdout] hello"});
     EXPECT_EQ(read(former), "root's\n");
+}
+
+TEST_F(HostLogTest, BeginsAnewWhereAPipeStands) {
+    std::filesystem::create_directories(file.parent_path());
+    ASSERT_EQ(::mkfifo(file.c_str(), 0600), 0);
+    EXPECT_EQ(lines_of([](HostLog&) { common::print_output("hello"); }), std::vector<std::string>{"[stdout] hello"});
 }
 
 TEST_F(HostLogTest, KeepsWhatIsPrinted) {

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "../common/temporary_folder.hpp"
+#include "platform/file_lock.hpp"
 
 namespace platform {
 namespace {
@@ -90,6 +91,15 @@ TEST(Files, AFailedWriteLeavesTheOldFile) {
     std::filesystem::create_symlink("/dev/null", folder / "ignored");
     EXPECT_FALSE(write_file_atomic(folder / "ignored", "x"));
     EXPECT_TRUE(std::filesystem::is_character_file("/dev/null"));
+}
+
+TEST(Files, NobodyWaitsForAPipe) {
+    const TemporaryFolder folder;
+    const auto pipe = folder / "pipe";
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    EXPECT_EQ(read_file(pipe).error().text, "read " + pipe.native() + ": it is a pipe");
+    common::Clock clock;
+    EXPECT_TRUE(lock_file(pipe, clock, std::chrono::seconds(0)));
 }
 
 TEST(Files, AWriteRemovesWhatAKilledProgramLeft) {
