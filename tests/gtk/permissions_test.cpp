@@ -1,3 +1,5 @@
+#include <webkit2/webkit2.h>
+
 #include "commands/dispatcher.hpp"
 #include "gtk_shell_fixture.hpp"
 
@@ -58,6 +60,44 @@ TEST_F(GtkShell, EveryPageMayCallOnlyWhatItsWindowNeeds) {
                 EXPECT_EQ(answers[place], Json("Command " + *names[place].as_text() + " not allowed by ACL"));
         EXPECT_EQ(granted[0], commands);
         EXPECT_EQ(granted[1], operations);
+        close();
+    }
+}
+
+std::atomic<bool> has_microphone;
+void have_microphone(GtkWindow* window) {
+    g_autoptr(GList) parts = gtk_container_get_children(GTK_CONTAINER(gtk_bin_get_child(GTK_BIN(window))));
+    webkit_settings_set_enable_mock_capture_devices(webkit_web_view_get_settings(WEBKIT_WEB_VIEW(parts->data)), TRUE);
+    has_microphone = true;
+}
+
+template <int button>
+void choose(GtkWindow* window) {
+    if (GTK_IS_DIALOG(window)) gtk_dialog_response(GTK_DIALOG(window), button);
+}
+
+TEST_F(GtkShell, AStrangersWindowRecordsOnlyWhenThePersonAllowsIt) {
+    const struct {
+        bool is_ours;
+        void (*answer)(GtkWindow*);  // to the only question
+        const char* heard;
+    } cases[] = {{true, nullptr, "something"}, {false, choose<0>, "NotAllowedError"}, {false, choose<1>, "something"}};
+    for (const auto& [is_ours, answer, heard] : cases) {
+        spec_.is_ours = is_ours;
+        open(R"(
+            await wyf.invoke("ready");
+            const listen = () => navigator.mediaDevices.getUserMedia({ audio: true }).then(() => "something", ({ name }) => name);
+            wyf.invoke("heard", [await listen(), await listen()]);)");
+        const Call ready = calls.pop();
+        has_microphone = false;
+        as_user(have_microphone);
+        while (!has_microphone) std::this_thread::sleep_for(1ms);  // else WebKit finds none, and asks nobody
+        ready.answer(Json());
+        for (const auto start = the_clock.now(); answer && calls.empty(); std::this_thread::sleep_for(50ms)) {
+            ASSERT_LT(the_clock.now() - start, 60s);
+            as_user(answer);
+        }
+        EXPECT_EQ(calls.pop().arguments, (Json::Array{heard, heard}));
         close();
     }
 }

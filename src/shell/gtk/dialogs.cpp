@@ -68,6 +68,11 @@ GtkWidget* build_message(const Dialog& dialog) {
     return widget;
 }
 
+// GTK's own answers, such as "closed", are negative.
+std::optional<size_t> chosen_button(int response) {
+    return response >= 0 ? std::optional<size_t>(response) : std::nullopt;
+}
+
 struct FileAction {
     GtkFileChooserAction action;
     const char* button;
@@ -131,8 +136,16 @@ std::vector<std::string> chosen_files(GtkFileChooser* chooser) {
 std::optional<size_t> ask(GtkThread& thread, const Dialog& dialog, std::stop_token stop) {
     const auto response = show<int>(
         thread, [dialog] { return build_message(dialog); }, [](GtkWidget*, int response) { return response; }, stop);
-    // GTK's own answers, such as "closed", are negative.
-    return response && *response >= 0 ? std::optional<size_t>(*response) : std::nullopt;
+    return response ? chosen_button(*response) : std::nullopt;
+}
+
+void ask(const Dialog& dialog, std::function<void(std::optional<size_t> answer)> on_answer) {
+    GtkWidget* const widget = build_message(dialog);
+    connect(widget, "response", [on_answer = std::move(on_answer)](GtkDialog* dialog, int response) {
+        on_answer(chosen_button(response));
+        gtk_widget_destroy(GTK_WIDGET(dialog));
+    });
+    gtk_window_present(GTK_WINDOW(widget));
 }
 
 std::vector<std::string> ask_for_files(GtkThread& thread, const FileDialog& dialog, std::stop_token stop) {
