@@ -139,12 +139,11 @@ void AgentHealth::look(std::stop_token stop) {
 AgentHealth::Summary AgentHealth::ask_engine(const std::filesystem::path& workspace, std::stop_token stop) {
     using enum Summary::Outcome;
     const uint16_t port = engine_.addresses.engine_api_port;
+    if (!engine_.is_own_port(port)) return {failed};
     net::HttpRequest request{.url = fmt::format("http://127.0.0.1:{}/health?view=summary", port),
                              .proxy = net::Proxy::none};
-    if (const auto token = state::read_engine_api_token(workspace)) {
-        if (!engine_.is_own_port(port)) return {failed};
+    if (const auto token = state::read_engine_api_token(workspace))
         request.headers.push_back({"Authorization", "Bearer " + token->reveal()});
-    }
     const common::TimeLimit limit(engine_.host.clock, 2s, std::move(stop));
     const auto response = net::HttpClient(engine_.host.environment).send(request, limit.token());
     if (!response) return {failed};

@@ -72,9 +72,13 @@ TEST_F(AgentHealthTest, TellsWhenTheEngineFallsSilent) {
     EXPECT_EQ(look(), "- health");
 }
 
-TEST_F(AgentHealthTest, GivesTheTokenOnlyToItsOwnEngine) {
-    write(workspace.workspace_to_read() / ".env", "A=b\n export KESTREL_API_TOKEN= \"t0\" \n");
+TEST_F(AgentHealthTest, AsksOnlyItsOwnEngine) {
     engine_tells({});
+    const auto find_owner = std::exchange(engine.port_owner, [](uint16_t) { return ::geteuid() + 1; });
+    EXPECT_EQ(look(), "- starting") << "another user of this computer has its port";
+    EXPECT_TRUE(api.requests().empty());
+    engine.port_owner = find_owner;
+    write(workspace.workspace_to_read() / ".env", "A=b\n export KESTREL_API_TOKEN= \"t0\" \n");
     EXPECT_EQ(look(), "- health");
     EXPECT_EQ(api.requests().back()["headers"]["authorization"], Json("Bearer t0"));
 }
