@@ -87,6 +87,8 @@ void Bridge::take(WebKitURISchemeRequest* request) {
 void Bridge::serve_page(WebKitURISchemeRequest* request, const std::string& what, const std::string& page) {
     WebKitWebView* view = webkit_uri_scheme_request_get_web_view(request);
     if (!is_from_own_page(request)) return respond(request, head(request, refused), "null");
+    // A stranger's page may call nothing that tells it something later, but could use up our descriptors.
+    if (what == "stream" && !is_ours(view)) return respond(request, head(request, refused), "null");
     if (what == "stream") return start_stream(request, page);
     if (what == "has-picture") {  // and no text
         const auto on_targets = [](GtkClipboard*, GdkAtom* targets, int count, gpointer data) {
