@@ -50,4 +50,18 @@ TEST_F(GtkShell, TellsThePageHowTheThemeIs) {
     }
 }
 
+TEST_F(GtkShell, GoesOnWhenAWindowIsClosedInFullScreen) {
+    for (const std::string next : {"", "document.exitFullscreen();"}) {  // also while it leaves that
+        open("const go_on = () => { wyf.invoke('fills the screen'); " + next + R"( };
+            onclick = () => document.body.requestFullscreen().then(() => setTimeout(go_on, 300));
+            wyf.invoke("ready");)");
+        EXPECT_EQ(calls.pop().name, "ready");
+        as_user(click);
+        EXPECT_EQ(calls.pop().name, "fills the screen");
+        close();
+    }
+    open("setTimeout(() => wyf.invoke('next'), 500)");
+    EXPECT_EQ(calls.pop().name, "next");
+}
+
 }  // namespace

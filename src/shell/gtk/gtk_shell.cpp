@@ -430,6 +430,7 @@ void GtkShell::watch_page(const WindowSpec& spec, WebKitWebView* page) {
         connect(page, signal, [this, label, entered = signal[0] == 'e'](WebKitWebView*) -> gboolean {
             if (const auto window = windows_.find(label); window != windows_.end()) {
                 window->second.fullscreen_by_page = entered;
+                window->second.was_fullscreen_by_page = true;
                 if (window->second.menu_bar) gtk_widget_set_visible(window->second.menu_bar, !entered);
             }
             return FALSE;  // WebKit goes on by itself

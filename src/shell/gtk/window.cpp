@@ -223,13 +223,18 @@ WindowState state_of(const Window& window) {
     return state;
 }
 
+void close(const Window& window) {
+    // WebKit would end the program if it still showed something in full screen, or were just leaving that.
+    if (window.was_fullscreen_by_page) webkit_web_view_terminate_web_process(window.page);
+    gtk_widget_destroy(GTK_WIDGET(window.frame));
+}
+
 void act(Window& window, WindowAction action, std::string& activation) {
     const auto edit = [&](const char* command) { webkit_web_view_execute_editing_command(window.page, command); };
-    GtkWidget* widget = GTK_WIDGET(window.frame);
     switch (action) {
         case WindowAction::show: return show(window, activation);
         case WindowAction::hide: return hide(window);
-        case WindowAction::close: return gtk_widget_destroy(widget);
+        case WindowAction::close: return close(window);
         case WindowAction::focus: return focus(window.frame, std::exchange(activation, {}));
         case WindowAction::minimize: return gtk_window_iconify(window.frame);
         case WindowAction::unminimize: return gtk_window_deiconify(window.frame);
