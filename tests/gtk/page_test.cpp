@@ -1434,6 +1434,8 @@ TEST_F(OwnPage, LeadsThroughAnUpdate) {
     update("ready", "notes", {});
     words_with("Version 2.0.0 is installed");
     press("Restart now");
+    words_with("Restart Tessel?");
+    press("Restart");
     answer("app_relaunch");
 }
 
