@@ -14,7 +14,7 @@
 #include "app/resources.hpp"
 #include "app/updates/installed_versions.hpp"
 #include "common/bug.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "helpers/modes.hpp"
 #include "platform/files.hpp"
 #include "platform/inherited_environment.hpp"
@@ -124,6 +124,6 @@ int main(int count, char** arguments) {
     app::become_newest_version(arguments);
     const auto end = run(arguments[0], {arguments + 1, arguments + count});
     if (end) return end->start_again ? run_again(arguments) : end->code;
-    common::print_error(end.error().text);
+    common::log(end.error().text);
     return 1;
 }

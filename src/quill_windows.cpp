@@ -12,7 +12,7 @@
 #include "app/resources.hpp"
 #include "app/updates/installed_versions.hpp"
 #include "common/at_exit.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "platform/gio_desktop.hpp"
 #include "platform/inherited_environment.hpp"
@@ -115,7 +115,7 @@ extern "C" [[gnu::visibility("default")]] int run_quill(int count, char** argume
         if (app::is_deep_link(argument, {})) std::fill_n(argument, strlen(argument), '\0');
     const auto code = run(arguments[0], copy);
     if (code) return *code;
-    common::print_error(code.error().text);
+    common::log(code.error().text);
     shell::gtk::show_last_words(std::string(app::product_name) + " can't start", code.error().text);
     return 1;
 }

@@ -4,6 +4,7 @@
 
 #include <brotli/encode.h>
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -99,15 +100,15 @@ Result<> run(const fs::path& root, const fs::path& pack) {
 
 int main(int count, char** arguments) {
     if (count != 3) {
-        common::print_error("usage: pack_pages FOLDER PACK");
+        common::print_line(STDERR_FILENO, "usage: pack_pages FOLDER PACK");
         return 2;
     }
     try {
         const Result<> done = run(arguments[1], arguments[2]);
-        if (!done) common::print_error("pack_pages: " + done.error().text);
+        if (!done) common::print_line(STDERR_FILENO, "pack_pages: " + done.error().text);
         return done ? 0 : 1;
     } catch (const fs::filesystem_error& error) {
-        common::print_error(std::string("pack_pages: ") + error.what());
+        common::print_line(STDERR_FILENO, std::string("pack_pages: ") + error.what());
         return 1;
     }
 }

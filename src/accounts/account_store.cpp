@@ -7,7 +7,7 @@
 #include "accounts/account_files.hpp"
 #include "common/digest.hpp"
 #include "common/error_words.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "platform/documents.hpp"
@@ -187,7 +187,7 @@ std::optional<std::string> claude_folder_account(const Path& folder) {
 }
 
 common::Failure not_kept(const common::Error& error) {
-    common::print_error("agent-account: could not keep the account in use before a change: " + for_log(error));
+    common::log("agent-account: could not keep the account in use before a change: " + for_log(error));
     return fail("The account in use could not be kept, so nothing was changed (" + error.text + ").", error.kind);
 }
 
@@ -278,7 +278,7 @@ std::vector<SavedAccountEntry> AccountStore::list_offered_accounts(const Seat& s
     std::vector<SavedAccountEntry> offered = saved_in(own);
     const auto hidden = read_hidden_ids(own);
     if (!hidden) {
-        common::print_error(
+        common::log(
             "agent-account: this agent's list of removed accounts cannot be read: only its own accounts are offered");
         return shown(std::move(offered), in_use);
     }
@@ -358,7 +358,7 @@ void AccountStore::mark_sign_in_changed(const Seat& seat, const std::string& id)
     change.set("email", label ? Json(cut_at_paren(*label)) : Json());
     if (const auto written = platform::write_file_atomic(*home / ".wyf-signin-changed", common::write_json(change));
         !written)
-        common::print_error("agent-account: could not mark the sign-in change: " + written.error().text);
+        common::log("agent-account: could not mark the sign-in change: " + written.error().text);
 }
 
 std::string AccountStore::saved_account_fingerprint(const Seat& seat, const std::string& id) const {

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "accounts/codex_auth.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 #include "platform/files.hpp"
 
@@ -47,7 +47,7 @@ Result<bool> AccountSwitch::use_saved_account(const Seat& seat, const std::strin
     const auto is_checked = is_codex ? codex_.use(lock, seat, home, id, even_if_limited, stop)
                                      : claude_.use(lock, seat, home, id, even_if_limited, stop);
     if (is_codex)
-        common::print_error(
+        common::log(
             fmt::format("agent-account: switch steps (codex): restore+probe+undo {}ms",
                         std::chrono::floor<std::chrono::milliseconds>(engine_.host.clock.now() - since).count()));
     if (!is_checked) return is_checked;
@@ -125,7 +125,7 @@ void AccountSwitch::keep_in_background(const Seat& seat) {
         const auto kept = keep_if_new(seat, std::move(stop));
         // It is kept again before anything takes its place, and nobody has asked for his secrets now.
         if (!kept && kept.error().kind != ErrorKind::stopped && kept.error().kind != ErrorKind::locked)
-            common::print_error("agent-account: could not keep the account in use: " + for_log(kept.error()));
+            common::log("agent-account: could not keep the account in use: " + for_log(kept.error()));
         is_done();
     });
     if (!is_running) is_done();

@@ -7,13 +7,13 @@
 
 #include "accounts/account_files.hpp"
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "platform/files.hpp"
 
 namespace accounts {
 
-using common::fail, common::Json, common::print_error, common::Result, common::Secret;
+using common::fail, common::Json, common::Result, common::Secret;
 using Path = std::filesystem::path;
 
 namespace {
@@ -169,7 +169,7 @@ std::optional<std::string> Antigravity::remember_latest(Record& record) const {
     const std::string before = record.emails.empty() ? "" : record.emails.front();
     if (before != *email) {
         const auto words = [](const std::string& text) { return mask_email(text).value_or("an account"); };
-        print_error("agent-account: agy's latest sign-in is " + words(*email) +
+        common::log("agent-account: agy's latest sign-in is " + words(*email) +
                     (before.empty() ? "" : " (was " + words(before) + ")"));
     }
     if (!is_same(before, *email)) {
@@ -214,7 +214,7 @@ std::vector<SavedAccountEntry> Antigravity::list_accounts(bool uses_key, std::st
     const auto email = remember_latest(*record);
     if (email)
         if (const auto kept = keep(*email, std::move(stop)); !kept)
-            print_error("agent-account: agy's sign-in for the account in use was not kept: " + for_log(kept.error()));
+            common::log("agent-account: agy's sign-in for the account in use was not kept: " + for_log(kept.error()));
     std::vector<SavedAccountEntry> accounts;
     for (const std::string& address : record->emails)
         accounts.push_back({"agy:" + hex_id(address), address, !uses_key && email && is_same(address, *email)});
@@ -277,7 +277,7 @@ Result<> Antigravity::remove_account(const std::string& id, std::stop_token stop
         return fail("could not remove that account's kept sign-in: " + removed.error().text);
     record.remove(*email);
     CHECK(write(record));
-    print_error(std::string("agent-account: an Antigravity account removed") +
+    common::log(std::string("agent-account: an Antigravity account removed") +
                 (is_in_use ? " and signed out (it was the one signed in)" : ""));
     return {};
 }

@@ -3,7 +3,7 @@
 #include "accounts/account_files.hpp"
 #include "common/base64.hpp"
 #include "common/json.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "platform/documents.hpp"
 
@@ -145,8 +145,8 @@ Result<> SecretStore::set_key_hint(const std::string& name, const std::optional<
     const std::scoped_lock lock(hints_mutex_);
     auto hints = platform::read_document(hints_path());
     if (!hints) return fail("the key hints at " + hints_path().native() + " could not be read; not rewritten");
-    common::print_error("agent-account: key hint for " + name + (hint ? " set" : " removed") + " (from " +
-                        caller.file_name() + ":" + std::to_string(caller.line()) + ")");
+    common::log("agent-account: key hint for " + name + (hint ? " set" : " removed") + " (from " + caller.file_name() +
+                ":" + std::to_string(caller.line()) + ")");
     Json::Object members = *hints->as_object();
     if (hint)
         members.set(name, *hint);

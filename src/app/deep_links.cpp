@@ -4,7 +4,7 @@
 #include <map>
 
 #include "cloud/sign_in.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 
@@ -67,12 +67,11 @@ void DeepLinks::log(const std::string& link) const {
     if (!url) return;
     if (url->scheme != addresses_.deep_link_schemes.back()) {
         const std::string host = url->host.value_or("");
-        return common::print_error("[deep-link] opened scheme=" + url->scheme +
-                                   " host=" + (host.empty() ? "none" : host));
+        return common::log("[deep-link] opened scheme=" + url->scheme + " host=" + (host.empty() ? "none" : host));
     }
     const auto description = describe_login_link(*url);
-    common::print_error(description ? "[deep-link] login link received " + *description
-                                    : "[deep-link] login link ignored: " + description.error().text);
+    common::log(description ? "[deep-link] login link received " + *description
+                            : "[deep-link] login link ignored: " + description.error().text);
 }
 
 void DeepLinks::open(const std::vector<std::string>& arguments) {

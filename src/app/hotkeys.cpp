@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "platform/files.hpp"
 
@@ -51,10 +51,9 @@ Specs read_specs(const std::vector<std::filesystem::path>& files) {
         if (!text) continue;
         const auto specs = parse_specs(*text);
         if (!specs)
-            common::print_error(
-                "hotkeys: " + file.string() +
-                " is neither an array of {key,modifiers,action} nor an action->spec map — ignoring this "
-                "file (other sources still apply)");
+            common::log("hotkeys: " + file.string() +
+                        " is neither an array of {key,modifiers,action} nor an action->spec map — ignoring this "
+                        "file (other sources still apply)");
         else
             for (const auto& [action, spec] : *specs) all[action] = spec;
     }
@@ -70,11 +69,11 @@ Shortcut choose_shortcut(const HotkeyAction& action, const Specs& specs) {
             if (platform::is_modifier(modifier))
                 text += modifier + "+";
             else
-                common::print_error("hotkeys: ignoring unknown modifier " + modifier);
+                common::log("hotkeys: ignoring unknown modifier " + modifier);
         }
         const auto shortcut = platform::parse_shortcut(text + spec->second.key);
         if (shortcut) return *shortcut;
-        common::print_error("hotkeys: bad spec for " + action.name + ", using default " + action.standard);
+        common::log("hotkeys: bad spec for " + action.name + ", using default " + action.standard);
     }
     return *platform::parse_shortcut(action.standard);
 }
@@ -86,7 +85,7 @@ Hotkeys::Hotkeys(platform::Host& host, common::Tasks& tasks, platform::Shortcuts
     : host_(host), tasks_(tasks), shortcuts_(shortcuts), actions_(std::move(actions)) {}
 
 void Hotkeys::load(const std::optional<std::filesystem::path>& workspace) {
-    if (!shortcuts_) return common::print_error("hotkeys: this desktop gives programs no key combinations");
+    if (!shortcuts_) return common::log("hotkeys: this desktop gives programs no key combinations");
     std::vector<std::filesystem::path> files;
     if (workspace) files.push_back(*workspace / "state/hotkeys.json");
     files.push_back(host_.folders.home_dir() / ".config/kestrel/hotkeys.json");
@@ -98,15 +97,15 @@ void Hotkeys::load(const std::optional<std::filesystem::path>& workspace) {
             const auto grabbed = shortcuts_->grab(shortcut, action.run);
             bindings_.push_back({&action, shortcut, !grabbed});
             if (!grabbed)
-                common::print_error("hotkeys: could not register " + shortcut.text() + " (" + grabbed.error().text +
-                                    ") — likely held by another app");
+                common::log("hotkeys: could not register " + shortcut.text() + " (" + grabbed.error().text +
+                            ") — likely held by another app");
         }
     }
     const auto missing = held();
     if (missing.empty()) return;
-    common::print_error("hotkeys: " + std::to_string(missing.size()) +
-                        " combo(s) held by another app (e.g. Kestrel.app), not registered: [\"" +
-                        common::join(missing, "\", \"") + "\"]");
+    common::log("hotkeys: " + std::to_string(missing.size()) +
+                " combo(s) held by another app (e.g. Kestrel.app), not registered: [\"" +
+                common::join(missing, "\", \"") + "\"]");
     tasks_.run("hotkeys", [this](std::stop_token stop) {
         while (host_.clock.sleep(3s, stop) && !retry().empty()) {
         }

@@ -2,7 +2,7 @@
 
 #include <filesystem>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "platform/files.hpp"
 
@@ -20,7 +20,7 @@ std::vector<std::string> query_login_path_profiles(const platform::Environment& 
                 found.push_back(common::to_utf8(profile.native()));
         }
     }
-    common::print_error("login-path: queried, " + std::to_string(found.size()) + " profile(s) carry the block");
+    common::log("login-path: queried, " + std::to_string(found.size()) + " profile(s) carry the block");
     return found;
 }
 

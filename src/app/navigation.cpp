@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 
 namespace app {
@@ -29,12 +29,12 @@ void hand_over(platform::Desktop& desktop, const std::string& text) {
     // The system would open a file, or run what the address itself carries.
     constexpr std::string_view refused[] = {"file", "data", "javascript", "blob"};
     if (!url || std::ranges::find(refused, url->scheme) != std::end(refused))
-        return common::print_error("[nav] external URL refused: " + description);
+        return common::log("[nav] external URL refused: " + description);
 
-    common::print_error("[nav] external URL -> default browser: " + description);
+    common::log("[nav] external URL -> default browser: " + description);
     if (const auto opened = desktop.open_url(text); !opened)
-        common::print_error("[nav] opener().open_url failed for " + description + ": " +
-                            common::replace_all(opened.error().text, text, description));
+        common::log("[nav] opener().open_url failed for " + description + ": " +
+                    common::replace_all(opened.error().text, text, description));
 }
 
 }  // namespace
@@ -69,8 +69,7 @@ bool Navigation::window_navigation_guard(const std::string& text) {
 bool Navigation::main_window_navigation_guard(const std::string& text) {
     if (!window_navigation_guard(text)) return false;
     if (!is_glance_view(*common::parse_url(text))) return true;
-    if (!glance_refusal_logged_.exchange(true))
-        common::print_error("[nav] main window refused the glance route: " + text);
+    if (!glance_refusal_logged_.exchange(true)) common::log("[nav] main window refused the glance route: " + text);
     return false;
 }
 

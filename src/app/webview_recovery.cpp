@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 
 namespace app {
 namespace {
@@ -13,7 +13,7 @@ constexpr auto boot_limit = 15s;
 constexpr int most_attempts = 2;
 
 void log_failure(const std::string& what, const common::Result<>& outcome) {
-    if (!outcome) common::print_error("webview: " + what + " failed: " + outcome.error().text);
+    if (!outcome) common::log("webview: " + what + " failed: " + outcome.error().text);
 }
 
 }  // namespace
@@ -51,7 +51,7 @@ bool WebviewRecovery::ends_again_and_again(const std::string& label) {
 
 bool WebviewRecovery::reload_main_webview(const std::string& reason) {
     if (!shell_.state("main")) {
-        common::print_error("webview: reload reason=" + reason + " found no main window");
+        common::log("webview: reload reason=" + reason + " found no main window");
         return false;
     }
     navigate_with_boot_watch(reason);
@@ -68,7 +68,7 @@ void WebviewRecovery::navigate_with_boot_watch(const std::string& reason) {
 }
 
 void WebviewRecovery::navigate_webview(const std::string& reason) {
-    common::print_error("webview: navigate label=main reason=" + reason);
+    common::log("webview: navigate label=main reason=" + reason);
     log_failure(reason, shell_.navigate("main", start_page_()));
 }
 
@@ -76,12 +76,12 @@ void WebviewRecovery::watch_boot(std::stop_token stop) {
     for (int attempt = 1; clock_.sleep(boot_limit, stop); ++attempt) {
         if (ui_log_.main_page_booted()) return;
         if (attempt > most_attempts) {
-            common::print_error("webview: no boot after " + std::to_string(most_attempts) +
-                                " re-navigation(s); giving up — View > Reload remains");
+            common::log("webview: no boot after " + std::to_string(most_attempts) +
+                        " re-navigation(s); giving up — View > Reload remains");
             return;
         }
-        common::print_error("webview: no boot " + std::to_string(boot_limit.count()) + "s after recovery, attempt=" +
-                            std::to_string(attempt) + "/" + std::to_string(most_attempts));
+        common::log("webview: no boot " + std::to_string(boot_limit.count()) +
+                    "s after recovery, attempt=" + std::to_string(attempt) + "/" + std::to_string(most_attempts));
         navigate_webview("boot-watchdog");
     }
 }

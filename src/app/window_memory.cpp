@@ -1,7 +1,7 @@
 #include "app/window_memory.hpp"
 
 #include "common/bug.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "platform/files.hpp"
 
 namespace app {
@@ -64,7 +64,7 @@ void WindowMemory::save() {
     if (const auto written = platform::write_file_atomic(file_, text))
         saved_ = text;
     else
-        common::print_error("window: could not save how the windows stand: " + written.error().text);
+        common::log("window: could not save how the windows stand: " + written.error().text);
 }
 
 }  // namespace app

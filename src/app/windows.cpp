@@ -6,7 +6,7 @@
 
 #include "app/start_script.js.hpp"
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "platform/processes.hpp"
@@ -62,14 +62,14 @@ void Windows::create_glance(bool visible) {
         .may_navigate = [this](const std::string& url) { return navigation_.window_navigation_guard(url); },
         .on_new_window = [this](const std::string& url) { navigation_.open_in_default_browser(url); },
     });
-    if (!outcome) return common::print_error("glance-overlay: window create failed: " + outcome.error().text);
+    if (!outcome) return common::log("glance-overlay: window create failed: " + outcome.error().text);
     if (visible) (void)shell_.act("glance", WindowAction::focus);
 }
 
 void Windows::prewarm_glance(const std::string& reason) {
     std::scoped_lock lock(mutex_);
     if (std::exchange(glance_prewarmed_, true) || shell_.state("glance")) return;
-    common::print_error("glance-overlay: pre-warming hidden (" + reason + ")");
+    common::log("glance-overlay: pre-warming hidden (" + reason + ")");
     create_glance(false);
 }
 

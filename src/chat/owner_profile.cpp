@@ -1,6 +1,6 @@
 #include "chat/owner_profile.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "engine/engine.hpp"
@@ -102,7 +102,7 @@ void OwnerProfile::invalidate_soon() {
 void OwnerProfile::write_invalid(uint64_t number) {
     const auto workspace = engine_.workspace.resolve_workspace_cached();
     if (!workspace)
-        return common::print_error("signal-host: WARNING cannot resolve workspace to invalidate a stale owner-profile");
+        return common::log("signal-host: WARNING cannot resolve workspace to invalidate a stale owner-profile");
     const std::scoped_lock lock(mutex_);
     if (number <= last_before_profile_) return;  // it came late: somebody has signed in since
     const std::filesystem::path path = *workspace / file;
@@ -110,8 +110,8 @@ void OwnerProfile::write_invalid(uint64_t number) {
     std::error_code error;
     std::filesystem::remove(path, error);  // on a full disk
     if (error)
-        common::print_error("signal-host: WARNING could NOT invalidate stale owner-profile (" + error.message() +
-                            "); daemon may still trust a stale owner");
+        common::log("signal-host: WARNING could NOT invalidate stale owner-profile (" + error.message() +
+                    "); daemon may still trust a stale owner");
 }
 
 }  // namespace chat

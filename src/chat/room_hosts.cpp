@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "chat/room_host_names.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "net/json_api.hpp"
@@ -16,7 +16,7 @@ namespace {
 
 using common::fail, common::Json, common::Result, common::Secret;
 
-void log(const std::string& text) { common::print_error("signal-host: " + text); }
+void log(const std::string& text) { common::log("signal-host: " + text); }
 
 std::string trimmed(const Json& value) { return common::text_in(value).value_or(""); }
 

@@ -8,7 +8,7 @@
 #include "cloud/landing_page.hpp"
 #include "common/bug.hpp"
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "engine/engine.hpp"
@@ -25,7 +25,7 @@ using common::fail, common::Json, common::Result;
 const std::string label = "matrix-sso";
 constexpr auto longest_wait = 900s;
 
-void log(const std::string& text) { common::print_error(label + ": " + text); }
+void log(const std::string& text) { common::log(label + ": " + text); }
 
 std::string_view trim_name(std::string_view name) {
     name = common::trim(name);

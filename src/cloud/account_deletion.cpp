@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "net/json_api.hpp"
 
@@ -50,7 +50,7 @@ Result<DeletionResponse> request_account_deletion(platform::Host& host, const st
     if (text.empty() || text.size() > 4096 || !std::ranges::all_of(text, [](char c) { return c > ' ' && c <= '~'; }))
         return fail("the access token is missing or malformed");
 
-    const auto log = [&](const std::string& line) { common::print_error("account-deletion: " + step + line); };
+    const auto log = [&](const std::string& line) { common::log("account-deletion: " + step + line); };
     const std::string path = "/api/account/deletion";
     auto response = send(host, base, step == "confirm" ? path + "/confirm" : path, token, body, std::move(stop));
     if (response) {

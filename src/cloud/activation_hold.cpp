@@ -1,6 +1,6 @@
 #include "cloud/activation_hold.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "platform/files.hpp"
 #include "state/agent_activation.hpp"
@@ -8,7 +8,7 @@
 namespace cloud {
 namespace {
 
-void log(const std::string& line) { common::print_error("account-deletion: " + line); }
+void log(const std::string& line) { common::log("account-deletion: " + line); }
 
 StepResult cron_release_step(const CronRunner::Release& release) {
     if (release.error.empty()) return {StepOutcome::done, "the cron runner is enabled again"};

@@ -3,7 +3,7 @@
 #include "cloud/account_deletion.hpp"
 #include "cloud/host_device.hpp"
 #include "cloud/station_core.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 
 namespace cloud {
@@ -41,7 +41,7 @@ void Cloud::add_commands(commands::Table& table) {
 
 void Cloud::set_app_nap_activity(bool active) {
     if (app_nap_activity.exchange(active) == active) return;
-    common::print_error(std::string("app-nap: activity ") + (active ? "begun" : "ended"));
+    common::log(std::string("app-nap: activity ") + (active ? "begun" : "ended"));
 }
 
 }  // namespace cloud

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "engine/engine.hpp"
@@ -68,8 +68,8 @@ Result<ConnectHttpResult> ConnectClient::send(net::HttpRequest request, const Se
     const auto response = client_.send(request, std::move(stop));
     const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(engine_.host.clock.now() - start);
     const auto log = [&](const std::string& outcome, const std::string& details) {
-        common::print_error(fmt::format("connect: {} host={} {}after={}ms{}", label, url.authority(), outcome,
-                                        elapsed.count(), details));
+        common::log(fmt::format("connect: {} host={} {}after={}ms{}", label, url.authority(), outcome, elapsed.count(),
+                                details));
     };
 
     if (!response) {

@@ -2,7 +2,7 @@
 
 #include <unistd.h>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "platform/files.hpp"
 
@@ -65,8 +65,7 @@ CronRunner::Release CronRunner::release_cron_runner(bool agent_on) const {
         return {};
     }
     if (const auto written = platform::write_file_atomic(marker(), "1\n"); !written)
-        common::print_error("account-deletion: the pending cron-runner release was not recorded: " +
-                            written.error().text);
+        common::log("account-deletion: the pending cron-runner release was not recorded: " + written.error().text);
     return {released.error().text, is_release_owed()};
 }
 

@@ -1,7 +1,7 @@
 #include "cloud/device_heartbeat.hpp"
 
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "logging/page_text.hpp"
@@ -69,22 +69,21 @@ void DeviceHeartbeat::nudge_device_heartbeat() {
 void DeviceHeartbeat::run_device_heartbeat(std::stop_token stop) {
     const auto workspace = engine_.workspace.resolve_workspace_cached();
     if (!workspace) {
-        if (!missing_workspace_logged_.exchange(true))
-            common::print_error("device heartbeat skipped: no engine workspace");
+        if (!missing_workspace_logged_.exchange(true)) common::log("device heartbeat skipped: no engine workspace");
         return;
     }
     auto session = session_.load(stop);
     if (!session) return;  // nobody is signed in
     const auto machine_id = ensure_device_machine_id(*workspace);
-    if (!machine_id) return common::print_error("device heartbeat skipped: machine id: " + machine_id.error().text);
+    if (!machine_id) return common::log("device heartbeat skipped: machine id: " + machine_id.error().text);
     const auto answer =
         calls_.post("/api/devices", device_heartbeat_body(*machine_id, version_), stop, *std::move(session));
     if (!answer) {
         success_logged_ = false;
         // It may be a whole page, of the cloud or of a network that wants a sign-in first.
-        common::print_error("device heartbeat failed (non-fatal): " + logging::clean_and_cap(answer.error().text, 300));
+        common::log("device heartbeat failed (non-fatal): " + logging::clean_and_cap(answer.error().text, 300));
     } else if (!success_logged_.exchange(true)) {
-        common::print_error("device heartbeat sent: POST /api/devices accepted (appVersion " + version_ + ")");
+        common::log("device heartbeat sent: POST /api/devices accepted (appVersion " + version_ + ")");
     }
 }
 

@@ -1,7 +1,7 @@
 #include "cloud/host_device.hpp"
 
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "platform/file_lock.hpp"
 #include "platform/files.hpp"
@@ -41,7 +41,7 @@ Result<std::string> mint_host_device_id(platform::Host& host, std::stop_token st
 
 std::optional<std::string> load_host_device_id(platform::Host& host, std::stop_token stop) {
     auto id = mint_host_device_id(host, std::move(stop));
-    common::print_error("connect: host_device_id " + (id ? "present" : "absent: " + id.error().text));
+    common::log("connect: host_device_id " + (id ? "present" : "absent: " + id.error().text));
     return id ? std::optional(*std::move(id)) : std::nullopt;
 }
 

@@ -8,7 +8,7 @@
 #include "cloud/landing_page.hpp"
 #include "cloud/station_core.hpp"
 #include "common/ascii.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/time_text.hpp"
 #include "common/url.hpp"
@@ -84,8 +84,7 @@ Result<OAuthRelay::SignIn> OAuthRelay::start(const StationTarget& target, std::s
         const std::scoped_lock lock(mutex_);
         std::shared_ptr<Relay>& current = relays_[sign_in->port];
         if (current && current->sign_in == *sign_in) {
-            common::print_error(
-                fmt::format("cloud-oauth-relay[{}]: already relaying this sign-in — reusing", sign_in->port));
+            common::log(fmt::format("cloud-oauth-relay[{}]: already relaying this sign-in — reusing", sign_in->port));
             return *sign_in;
         }
         if (current) end(current);
@@ -186,7 +185,7 @@ Result<std::string> OAuthRelay::forward(const StationTarget& target, uint16_t po
 
 // Nothing that it says may hold the sign-in's code.
 void OAuthRelay::tell(uint16_t port, std::string_view status, std::string_view detail) {
-    common::print_error(fmt::format("cloud-oauth-relay[{}]: {} {}", port, status, detail));
+    common::log(fmt::format("cloud-oauth-relay[{}]: {} {}", port, status, detail));
     engine_.events.emit("cloud-oauth-relay",
                         common::Json::Object{{"port", port}, {"status", status}, {"detail", detail}});
 }

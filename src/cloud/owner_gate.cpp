@@ -1,6 +1,6 @@
 #include "cloud/owner_gate.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 
 namespace cloud {
@@ -34,7 +34,7 @@ bool OwnerGate::owner_gate_allows(const state::OwnerRecord& record, const std::s
                                                            : 2;
     if (last_.exchange(verdict) != verdict)
         if (const std::string_view line = verdicts[verdict].line; !line.empty())
-            common::print_error(component + ": owner gate: " + std::string(line));
+            common::log(component + ": owner gate: " + std::string(line));
     return verdicts[verdict].allowed;
 }
 

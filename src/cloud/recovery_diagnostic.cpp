@@ -2,12 +2,12 @@
 
 #include <fmt/format.h>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 
 namespace cloud {
 
 void log_recovery_diagnostic(std::string_view component, std::string_view code) {
-    common::print_error(fmt::format("recovery-diagnostic component={} code={}", component, code));
+    common::log(fmt::format("recovery-diagnostic component={} code={}", component, code));
 }
 
 std::string_view sign_in_code(const common::Error& error) {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "engine/engine.hpp"
@@ -143,7 +143,7 @@ Result<Session::Guard> Session::lock_session_for_commit(uint64_t epoch, const st
 Result<> Session::check_epoch(uint64_t epoch, const std::string& label) const {
     if (epoch == epoch_) return {};
     const std::string reason = "a cloud logout ran since this sign-in began";
-    common::print_error(label + ": cloud session not stored: " + reason);
+    common::log(label + ": cloud session not stored: " + reason);
     return fail(reason);
 }
 

@@ -7,7 +7,7 @@
 #include "cloud/recovery_diagnostic.hpp"
 #include "common/ascii.hpp"
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "engine/worker_pool.hpp"
@@ -49,7 +49,7 @@ Result<CloudSessionGrant> check_answer(const Json& answer, const std::string& ch
 
 Result<> check_expected_cloud_account(const CloudSessionGrant& grant, const std::optional<std::string>& expected) {
     if (!expected || grant.user_id == *expected) return {};
-    common::print_error("cloud-login: hand-off refused: " + another_account);
+    common::log("cloud-login: hand-off refused: " + another_account);
     return fail(another_account);
 }
 
@@ -143,7 +143,7 @@ Result<CloudSessionGrant> SignIn::wait_for_grant(const Session::Start& start,
                     true};
         outcome = redeem_handoff_code(base, code, challenge, stop);
         if (!outcome) {
-            common::print_error("cloud-login: hand-off code NOT redeemed: " + outcome.error().text);
+            common::log("cloud-login: hand-off code NOT redeemed: " + outcome.error().text);
             outcome = fail("sign-in timed out");  // unless he tries again in time
             return {page("Sign-in did not complete",
                          "The one-time code could not be redeemed; it may have expired. Return to the app and try "
@@ -213,7 +213,7 @@ Result<std::string> SignIn::cloud_login_complete(const CloudSessionGrant& grant,
     const auto check_logout = [&]() -> Result<> {
         if (session_.cloud_session_epoch() == epoch) return {};
         const std::string reason = "a cloud logout followed this sign-in at once";
-        common::print_error(label + ": " + reason);
+        common::log(label + ": " + reason);
         return fail(reason);
     };
     {

@@ -2,7 +2,7 @@
 
 #include <future>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/url.hpp"
 #include "engine/engine.hpp"
 #include "net/open_browser.hpp"
@@ -61,7 +61,7 @@ Result<std::optional<SignOut::Revocation>> SignOut::end_session(const Session::G
     const auto quarantine = [&](const auto& with, const std::string& problem) {
         if (!workspace) return;
         const auto queued = with(*workspace, engine_.host.clock);
-        if (!queued) return common::print_error("cloud_logout: " + problem + ": " + queued.error().text);
+        if (!queued) return common::log("cloud_logout: " + problem + ": " + queued.error().text);
         if (*queued) revocation = **queued;
     };
     // Beside the session's end: the engine's script that knows the workspace may take half a minute.
@@ -95,11 +95,11 @@ void SignOut::add_commands(commands::Table& table) {
                   const auto url = common::parse_url(homeserver);
                   if (!url || !url->username.empty()) return fail("invalid homeserver host");
                   const std::string host = url->origin().substr(scheme.size());
-                  common::print_error("matrix-sso: clerk sign-out opening browser host=" + host);
+                  common::log("matrix-sso: clerk sign-out opening browser host=" + host);
                   const auto opened = net::wait_browser_open(
                       engine_.host, engine_.tasks, scheme + host + "/clerk-signout", std::chrono::seconds(10), stop);
                   if (opened) return {};
-                  common::print_error("matrix-sso: clerk sign-out could not open the browser: " + opened.error().text);
+                  common::log("matrix-sso: clerk sign-out could not open the browser: " + opened.error().text);
                   return fail("could not open browser: " + opened.error().text, opened.error().kind);
               });
 }

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "engine/engine.hpp"
@@ -95,7 +95,7 @@ Result<std::string> StationConnection::public_key(std::stop_token stop) {
         if (!made) return not_run("ssh-keygen", made.error());
         if (!made->exit.success())
             return fail("ssh-keygen failed: " + std::string(common::trim(common::to_utf8(made->error))));
-        common::print_error("cloud-terminal: minted device key at " + key.native());
+        common::log("cloud-terminal: minted device key at " + key.native());
     }
     TRY(const std::string text, platform::read_file(public_half));
     return std::string(common::trim(text));

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "common/crash_signals.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 
 namespace common {
 namespace {
@@ -42,12 +42,12 @@ void record_current_exception(bool ends_program) {
     } catch (...) {
     }
     const std::scoped_lock lock(recorders().mutex);
-    if (recorders().list.empty()) print_error(crash.describe());
+    if (recorders().list.empty()) log(crash.describe());
     for (const CrashRecorder::Record* record : recorders().list | std::views::reverse) {
         try {
             (*record)(crash);
         } catch (...) {  // the others hear of it all the same
-            print_error("a crash could not be recorded");
+            log("a crash could not be recorded");
         }
     }
 }

@@ -7,7 +7,6 @@
 #include <string>
 
 namespace common {
-namespace {
 
 void print_line(int descriptor, std::string_view line) {
     // A pipe splits writes of more than 4096 bytes, so two long lines must not be under way at once.
@@ -18,9 +17,6 @@ void print_line(int descriptor, std::string_view line) {
     write_fully(descriptor, text);
 }
 
-}  // namespace
-
-void print_error(std::string_view line) { print_line(STDERR_FILENO, line); }
 void print_output(std::string_view line) { print_line(STDOUT_FILENO, line); }
 
 bool write_fully(int descriptor, std::string_view bytes) {

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "common/bug.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 
 namespace common {
 
@@ -14,7 +14,7 @@ void Watch::start() {
                 if (const auto done = work_(stop); !done && done.error().kind != ErrorKind::stopped)
                     problem = done.error().text;
             });
-            if (!problem.empty() && problem != before) print_error(name_ + ": " + problem);
+            if (!problem.empty() && problem != before) log(name_ + ": " + problem);
             woken_.wait(TimeLimit(clock_, interval_, stop).token());
         }
     });

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "engine/engine.hpp"
@@ -47,7 +47,7 @@ namespace {
 
 constexpr const char* handoff_path = "/kestrel-connect-code";
 
-void log(const std::string& text) { common::print_error("connect-handoff: " + text); }
+void log(const std::string& text) { common::log("connect-handoff: " + text); }
 
 net::Response page(const std::string& status, const std::string& title, const std::string& heading,
                    const std::string& text) {

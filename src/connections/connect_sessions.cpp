@@ -6,7 +6,7 @@
 #include <tuple>
 
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/record.hpp"
 #include "common/text.hpp"
 #include "platform/files.hpp"
@@ -101,7 +101,7 @@ common::Failure obsolete(const std::string& reason, const std::string& operation
 constexpr const char* session_required =
     "session_required: no live session for this account on this host; begin one and retry";
 
-void log(const std::string& text) { common::print_error("connect: " + text); }
+void log(const std::string& text) { common::log("connect: " + text); }
 
 }  // namespace
 
@@ -487,8 +487,8 @@ Result<state::LaneBinding> ConnectSessions::Attempt::admit(const state::LaneStat
         return refuse("cancelled");
     }
     if (warning)
-        common::print_error(fmt::format("connect_op WARNING {} op={} lane={} {}", warning,
-                                        operation_.empty() ? "legacy" : operation_, lane_, caller));
+        common::log(fmt::format("connect_op WARNING {} op={} lane={} {}", warning,
+                                operation_.empty() ? "legacy" : operation_, lane_, caller));
     binding.at = admission_ = sessions_.next_stamp();
     return binding;
 }
@@ -503,11 +503,11 @@ void ConnectSessions::Attempt::finish() {
     const std::scoped_lock lock(sessions_.mutex_);
     if (!operation_.empty()) {
         remember(sessions_.committed_, operation_);
-        common::print_error("connect_op " + change_ + " op=" + operation + " lane=" + lane_ +
-                            (change_ == "committed" ? account_.empty() ? " account=absent" : " account=present" : ""));
+        common::log("connect_op " + change_ + " op=" + operation + " lane=" + lane_ +
+                    (change_ == "committed" ? account_.empty() ? " account=absent" : " account=present" : ""));
     }
     if (sessions_.end_of(digest_of(account_)) > admission_)
-        common::print_error("connect_op orphaned op=" + operation + " lane=" + lane_);
+        common::log("connect_op orphaned op=" + operation + " lane=" + lane_);
 }
 
 }  // namespace connections

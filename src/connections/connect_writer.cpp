@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 
@@ -28,7 +28,7 @@ namespace {
 using common::fail, common::Result;
 using state::Lane, state::LaneChoice, state::Lanes;
 
-void log(const std::string& text) { common::print_error("connect: " + text); }
+void log(const std::string& text) { common::log("connect: " + text); }
 
 // The lane may belong to nobody, to the new agent, or to the one that the page expects.
 Result<> check_binding(const engine::Engine& engine, const Lane& lane, const ExpectedLaneBinding& expected,
@@ -90,8 +90,8 @@ Result<std::string> ConnectWriter::write_connect_env(const ConnectRequest& reque
 
     const auto done = [&](const char* step, auto outcome) {
         if (!outcome)
-            common::print_error("connect_op write_failed op=" + (operation.empty() ? "legacy" : operation) +
-                                " lane=" + key + " at=" + step);
+            common::log("connect_op write_failed op=" + (operation.empty() ? "legacy" : operation) + " lane=" + key +
+                        " at=" + step);
         return outcome;
     };
     CHECK(done("intent", state::write_lane_intent(folders, key, *binding)));

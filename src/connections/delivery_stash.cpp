@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "platform/files.hpp"
 
@@ -55,9 +55,9 @@ std::optional<bool> DeliveryStash::stash_connect_delivery(const std::string& lan
     }
     if (written) {
         in_memory_.erase(lane);
-        common::print_error("connect: delivery stashed lane=" + lane);
+        common::log("connect: delivery stashed lane=" + lane);
     } else {
-        common::print_error("connect: delivery stash failed, kept in memory for this run: " + written.error().text);
+        common::log("connect: delivery stash failed, kept in memory for this run: " + written.error().text);
         in_memory_[lane] = std::move(delivery);
     }
     return static_cast<bool>(written);
@@ -120,7 +120,7 @@ Result<ConnectLine> DeliveryStash::resolve_stashed_env_line(const std::string& l
     const Text agent = without_blanks(agent_id);
     if (agent && delivery.agent_id && agent != delivery.agent_id)
         return fail("delivery_agent_mismatch: the stashed delivery is for another agent");
-    common::print_error("connect: write_connect_env resumes a stashed delivery lane=" + lane);
+    common::log("connect: write_connect_env resumes a stashed delivery lane=" + lane);
     return ConnectLine{common::Secret(delivery.env_line), delivery.agent_id ? delivery.agent_id : agent, delivery.id};
 }
 

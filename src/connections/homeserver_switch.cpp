@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/at_exit.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "connections/lane_switch.hpp"
@@ -92,7 +92,7 @@ void complete_binding(engine::Engine& engine, const std::string& lane) {
     if (!intent || intent->agent.empty() || intent->agent != engine.lanes.agent(lane) || !token || !*token) return;
     if (state::agent_of_lane(engine.host.folders, lane, (*token)->token)) return;
     const auto outcome = state::write_lane_agent(engine.host.folders, lane, intent->agent, (*token)->token);
-    if (!outcome) common::print_error("lane switch: the agent of lane " + lane + ": " + outcome.error().text);
+    if (!outcome) common::log("lane switch: the agent of lane " + lane + ": " + outcome.error().text);
 }
 
 }  // namespace
@@ -115,8 +115,8 @@ void HomeserverSwitch::complete_choice(std::stop_token stop) {
     }
     if (choice == before) return;
     const auto outcome = lanes.choose(*guard, choice);
-    common::print_error("lane switch: a choice that was broken off " +
-                        (outcome ? "is complete, lane " + choice.lane.value_or("unset") : outcome.error().text));
+    common::log("lane switch: a choice that was broken off " +
+                (outcome ? "is complete, lane " + choice.lane.value_or("unset") : outcome.error().text));
 }
 
 void HomeserverSwitch::align_engine(std::stop_token stop) {

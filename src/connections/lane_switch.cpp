@@ -1,6 +1,6 @@
 #include "connections/lane_switch.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/time_text.hpp"
 #include "engine/engine.hpp"
 #include "platform/files.hpp"
@@ -36,7 +36,7 @@ void switch_lane(engine::Engine& engine) {
     const auto workspace = engine.workspace.resolve_workspace_cached();
     if (!workspace) return;
     const path file = *workspace / "state/auth/wayfarer.json";
-    const auto log = [](const std::string& what) { common::print_error("lane switch: engine identity " + what); };
+    const auto log = [](const std::string& what) { common::log("lane switch: engine identity " + what); };
 
     // Two switches come one after the other, each with the lane as it is by then.
     std::string lane;

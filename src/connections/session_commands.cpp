@@ -1,6 +1,6 @@
 #include "connections/session_commands.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 
@@ -52,7 +52,7 @@ Result<Json> resume(ConnectSessions& sessions, DeliveryStash& stash, const std::
         if (is_delivered) {
             TRY(const auto issued, sessions.issue(account, journey));
             operation = issued.value_or("");
-            common::print_error("connect: connect_resume adopted a stashed delivery op=" + *operation);
+            common::log("connect: connect_resume adopted a stashed delivery op=" + *operation);
         }
     }
     if (!operation) return std::move(operation).failure();

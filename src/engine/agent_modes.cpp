@@ -1,6 +1,6 @@
 #include "engine/agent_modes.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/time_text.hpp"
 #include "engine/engine.hpp"
@@ -9,7 +9,6 @@
 namespace engine {
 namespace {
 
-using common::print_error;
 using Path = std::filesystem::path;
 
 Path pause_file(const Path& workspace) { return workspace / "state/loop-paused-until.sentinel"; }
@@ -59,23 +58,23 @@ bool has_loop(Engine& engine) {
 
 void pause_loop(Engine& engine, std::optional<std::chrono::seconds> time, const std::string& label) {
     const auto workspace = engine.workspace.resolve_workspace_cached();
-    if (!workspace) return print_error("loop-pause: could not resolve workspace; not pausing");
+    if (!workspace) return common::log("loop-pause: could not resolve workspace; not pausing");
     const std::string until =
         time ? common::format_iso8601_utc(engine.host.clock.unix_ms() / 1000 + time->count()) : "2099-01-01T00:00:00Z";
     if (const auto written = platform::write_file_atomic(pause_file(*workspace), until + "\n"); !written)
-        return print_error("loop-pause: write failed: " + written.error().text);
-    print_error("loop-pause: paused " + label + " (until " + until + ")");
+        return common::log("loop-pause: write failed: " + written.error().text);
+    common::log("loop-pause: paused " + label + " (until " + until + ")");
 }
 
 void resume_loop(Engine& engine) {
     const auto workspace = engine.workspace.resolve_workspace_cached();
-    if (!workspace) return print_error("loop-resume: could not resolve workspace; not resuming");
+    if (!workspace) return common::log("loop-resume: could not resolve workspace; not resuming");
     std::error_code error;
     const bool was_paused = std::filesystem::remove(pause_file(*workspace), error);
     if (error)
-        print_error("loop-resume: could not remove sentinel: " + platform::system_error_text(error.value()));
+        common::log("loop-resume: could not remove sentinel: " + platform::system_error_text(error.value()));
     else
-        print_error(was_paused ? "loop-resume: loop resumed" : "loop-resume: no pause was active");
+        common::log(was_paused ? "loop-resume: loop resumed" : "loop-resume: no pause was active");
 }
 
 void add_agent_mode_commands(commands::Table& table, Engine& engine) {

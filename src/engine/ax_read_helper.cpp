@@ -1,7 +1,7 @@
 #include "engine/ax_read_helper.hpp"
 
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "platform/computer.hpp"
 
 namespace engine {
@@ -38,7 +38,7 @@ Path ensure_ax_read_helper(const Layout& layout) {
     const Path target = layout.checkout() / "skills/context-drop/ax-read";
     const std::error_code error = sync_self_copy(platform::running_program(), target);
     if (error && error != std::errc::no_such_file_or_directory)
-        common::print_error("ax-read: could not place " + target.native() + ": " + error.message());
+        common::log("ax-read: could not place " + target.native() + ": " + error.message());
     return target;
 }
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "platform/files.hpp"
@@ -127,7 +127,7 @@ void retire_stale_auto_reset_jobs(const Engine& engine, const Path& codex_home) 
         if (hash.find_first_not_of("0123456789abcdef") != std::string::npos || hash == hash_in_use) continue;
         const bool is_ours = platform::read_file(job).value_or("").contains(engine.layout.engine_dir().native() + "/");
         if (is_ours && std::filesystem::remove(job, error))
-            common::print_error(fmt::format("private-cli: retired stale Codex auto-reset job (hash {})", hash));
+            common::log(fmt::format("private-cli: retired stale Codex auto-reset job (hash {})", hash));
     }
 }
 
@@ -162,7 +162,7 @@ Result<> ensure_codex_core_home(Engine& engine) {
         change == Change::written ? resolve_core_config_dirs(engine.config, checkout, home) : before);
     const std::string codex_home = first_codex(after)["value"].text_or("");
     if (codex_home.empty()) return fail("engine did not resolve the selected Codex home; cleanup skipped");
-    if (change == Change::written) common::print_error("private-cli: Codex core home set to workspace/.codex-kestrel");
+    if (change == Change::written) common::log("private-cli: Codex core home set to workspace/.codex-kestrel");
     retire_stale_auto_reset_jobs(engine, codex_home);
     return {};
 }
@@ -171,7 +171,7 @@ Result<> ensure_codex_core_home(Engine& engine) {
 
 void ensure_codex_core_home_logged(Engine& engine) {
     if (const auto outcome = ensure_codex_core_home(engine); !outcome)
-        common::print_error("private-cli: WARNING: Codex core home not set: " + outcome.error().text);
+        common::log("private-cli: WARNING: Codex core home not set: " + outcome.error().text);
 }
 
 std::optional<Path> codex_core_home_dir(ConfigScript& config, const Path& engine, const Path& home) {
@@ -179,7 +179,7 @@ std::optional<Path> codex_core_home_dir(ConfigScript& config, const Path& engine
     if (!folder) return std::nullopt;
     if (is_default_codex_home(*folder, home)) {
         if (is_recorded_as_legacy(config, engine, home, *folder)) return home / ".codex";
-        common::print_error("core-login: the Codex core's home resolves to the owner's ~/.codex — refusing it");
+        common::log("core-login: the Codex core's home resolves to the owner's ~/.codex — refusing it");
         return std::nullopt;
     }
     return folder->starts_with("~/") ? home / folder->substr(2) : Path(*folder);

@@ -7,7 +7,7 @@
 #include <tuple>
 
 #include "common/bug.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "platform/files.hpp"
 
@@ -151,8 +151,8 @@ Answer ConfigScript::State::run(const Question& question, const platform::Comman
     Answer answer = host.children.run(command, limit.token());
     if (answer || answer.error().kind != common::ErrorKind::stopped || !limit.passed()) return answer;
 
-    common::print_error("config-script: kestrel-config.sh " + common::join(question.arguments, " ") + " ran past " +
-                        std::to_string(time_limit.count()) + "s and was ended with its children");
+    common::log("config-script: kestrel-config.sh " + common::join(question.arguments, " ") + " ran past " +
+                std::to_string(time_limit.count()) + "s and was ended with its children");
     const auto elapsed = std::chrono::floor<std::chrono::milliseconds>(host.clock.now() - start);
     return fail("TimedOut after " + std::to_string(elapsed.count()) + "ms", common::ErrorKind::timed_out);
 }
@@ -175,8 +175,8 @@ void ConfigScript::State::report(const Question& question, const Answer& answer)
         reason = "exited " + std::to_string(*answer->exit.code);
     else
         reason = "ended by signal " + std::to_string(answer->exit.signal);
-    common::print_error("config-script: `" + common::join(question.arguments, " ") + "` in " +
-                        question.folder.native() + " gave no answer: " + reason);
+    common::log("config-script: `" + common::join(question.arguments, " ") + "` in " + question.folder.native() +
+                " gave no answer: " + reason);
 }
 
 Answer ConfigScript::State::ask_once(const Question& question) {

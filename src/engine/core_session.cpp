@@ -8,7 +8,7 @@
 #include <cerrno>
 #include <charconv>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/user_run_core.hpp"
 #include "platform/file_lock.hpp"
@@ -229,10 +229,10 @@ void CoreSession::report_unknown_agent(const std::vector<int>& panes, const std:
         std::scoped_lock lock(mutex_);
         if (std::exchange(reported_agent_, found->id) == found->id) return;
     }
-    common::print_error("core-liveness: pane holds claude pid " + std::to_string(found->id) +
-                        " that no rule matched — the core reads as stopped, so callers will heal a process that may be "
-                        "alive (#586). argv: " +
-                        std::string(common::first_characters(found->command, 200)));
+    common::log("core-liveness: pane holds claude pid " + std::to_string(found->id) +
+                " that no rule matched — the core reads as stopped, so callers will heal a process that may be "
+                "alive (#586). argv: " +
+                std::string(common::first_characters(found->command, 200)));
 }
 
 std::optional<int> CoreSession::core_agent_pid(const std::string& socket) {

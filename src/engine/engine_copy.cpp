@@ -16,7 +16,7 @@
 #include <thread>
 
 #include "common/bug.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/time_text.hpp"
 #include "engine/engine_processes.hpp"
@@ -36,7 +36,7 @@ using Path = std::filesystem::path;
 
 constexpr const char* build_id_file = "build-id.txt";
 
-void log(const std::string& line) { common::print_error("kestrel-engine: " + line); }
+void log(const std::string& line) { common::log("kestrel-engine: " + line); }
 
 Path refresh_wish(const Layout& layout) { return layout.data_dir() / "onboarding/engine-force-refresh"; }
 bool is_refresh_forced(const Layout& layout) {

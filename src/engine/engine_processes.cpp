@@ -14,7 +14,7 @@ extern "C" {  // which the header of this system forgets
 #include <ranges>
 #include <set>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "platform/files.hpp"
 #include "platform/paths.hpp"
@@ -27,7 +27,7 @@ using namespace std::chrono_literals;
 using platform::ProcessInfo;
 using Processes = std::vector<ProcessInfo>;
 
-void log(const std::string& line) { common::print_error("kestrel-engine: " + line); }
+void log(const std::string& line) { common::log("kestrel-engine: " + line); }
 
 std::string as_in_command(const std::filesystem::path& path) {
     return platform::unquoted_forward_slash_path(common::to_utf8(path.native()));

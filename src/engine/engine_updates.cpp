@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "platform/files.hpp"
@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 using Path = std::filesystem::path;
 using Kind = shell::Dialog::Kind;
 
-void log(const std::string& line) { common::print_error("engine-conflict: " + line); }
+void log(const std::string& line) { common::log("engine-conflict: " + line); }
 
 std::string quoted(const Path& path) { return '"' + path.native() + '"'; }
 

@@ -5,7 +5,7 @@
 #include <unistd.h>
 
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 
 namespace engine {
@@ -13,7 +13,7 @@ namespace {
 
 using Path = std::filesystem::path;
 
-void log(const std::string& line) { common::print_error("kestrel-engine: " + line); }
+void log(const std::string& line) { common::log("kestrel-engine: " + line); }
 
 bool is_there(const Path& path) {
     std::error_code unreadable;

@@ -5,7 +5,7 @@
 
 #include <ranges>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/core_model.hpp"
 #include "engine/engine.hpp"
@@ -78,8 +78,8 @@ Result<std::string> ModelSwitch::run_switch_model(const std::string& alias, std:
     }
     const std::string out = common::to_utf8(run->out), error = common::to_utf8(run->error);
     const std::string_view output = common::trim(out);
-    common::print_error(fmt::format("model-switch: alias={} rc={}: {}", model, run->exit.code.value_or(-1),
-                                    logging::on_one_line(output.empty() ? common::trim(error) : output)));
+    common::log(fmt::format("model-switch: alias={} rc={}: {}", model, run->exit.code.value_or(-1),
+                            logging::on_one_line(output.empty() ? common::trim(error) : output)));
     engine_.core_changed.tell();
     return switch_message(run->exit.code, model, output, error);
 }

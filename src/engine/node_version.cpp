@@ -4,7 +4,7 @@
 
 #include <charconv>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 
 namespace engine {
@@ -24,7 +24,7 @@ bool node_version_below_floor(platform::Host& host, std::string_view path, std::
     int major = 0;
     if (std::from_chars(number.begin(), number.end(), major).ptr != number.end() || number.empty() || major >= floor)
         return false;
-    common::print_error(
+    common::log(
         fmt::format("hardened-path: node {} at {} is below {} — bundled node first", version, node->native(), floor));
     return true;
 }

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 
@@ -31,10 +31,9 @@ std::string npm_global_prefix(const platform::Host& host) {
         base = host.environment.get_or("USERPROFILE", "");
         const char* source = base.empty() ? "temp-dir" : "passwd";
         if (base.empty()) base = host.folders.temporary_dir();
-        common::print_error(
-            fmt::format("core-install: HOME is empty or unset; npm prefix uses the {} home {}", source, base));
+        common::log(fmt::format("core-install: HOME is empty or unset; npm prefix uses the {} home {}", source, base));
         if (source == std::string_view("temp-dir"))
-            common::print_error("core-install: WARNING: installs under the temp dir are not persistent");
+            common::log("core-install: WARNING: installs under the temp dir are not persistent");
     }
     return base + "/.npm-global";
 }

@@ -1,6 +1,6 @@
 #include "engine/owner_backfill.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 #include "state/agent_owner.hpp"
 #include "state/connect_state.hpp"
@@ -27,9 +27,9 @@ void backfill_wayfarer_owner(Engine& engine) {
     if (!settings) return;
     const auto recorded = state::backfill_wayfarer_owner(*settings, *owner);
     if (!recorded)
-        common::print_error("wayfarer_owner: owner backfill failed: " + recorded.error().text);
+        common::log("wayfarer_owner: owner backfill failed: " + recorded.error().text);
     else if (*recorded)
-        common::print_error("wayfarer_owner: owner recorded from the core's binding");
+        common::log("wayfarer_owner: owner recorded from the core's binding");
 }
 
 }  // namespace engine

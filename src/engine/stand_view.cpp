@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 #include "state/connect_state.hpp"
 
@@ -12,7 +12,7 @@ namespace {
 using common::Json;
 using Text = std::optional<std::string>;
 
-void log(const std::string& line) { common::print_error("agent-stand-view: " + line); }
+void log(const std::string& line) { common::log("agent-stand-view: " + line); }
 
 Text stand_text(const Json& value) {
     if (const std::string* text = value.as_text()) return *text;

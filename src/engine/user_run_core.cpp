@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "platform/folders.hpp"
@@ -32,8 +32,8 @@ std::optional<OssCoreInfo> detect_oss_core(Engine& engine) {
     const auto checkout = engine.core.core_pane_path();
     if (!checkout) return std::nullopt;
     if (platform::lies_inside(*checkout, engine.layout.data_dir())) {
-        common::print_error("detect-oss-core: ignoring core at " + *checkout +
-                            " — inside the app data dir (our own bundled engine, not external)");
+        common::log("detect-oss-core: ignoring core at " + *checkout +
+                    " — inside the app data dir (our own bundled engine, not external)");
         return std::nullopt;
     }
     const auto workspace = engine.config.config_script_value(*checkout, {"workspace"});

@@ -4,7 +4,7 @@
 
 #include "common/ascii.hpp"
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "platform/files.hpp"
@@ -28,9 +28,7 @@ constexpr const char* remedy = "engine/kestrel/skills/worker-pool/scripts/pool_r
 
 common::Result<bool> run_remedy(Engine& engine, const std::string& action, std::vector<std::string> arguments,
                                 std::chrono::seconds limit, std::stop_token stop) {
-    const auto log = [&](const std::string& outcome) {
-        common::print_error("pool-lifecycle: " + action + " " + outcome);
-    };
+    const auto log = [&](const std::string& outcome) { common::log("pool-lifecycle: " + action + " " + outcome); };
     std::error_code ignored;
     if (!std::filesystem::exists(engine.layout.data_dir() / remedy, ignored)) {
         log("skipped — pool_remedy.py not in this engine");
@@ -83,7 +81,7 @@ common::Result<Json> restart_pool_worker(Engine& engine, const std::string& work
 
     Json answer = printed_object(output->out, Printed::first);
     if (!answer.is_null()) {
-        common::print_error("pool-lifecycle: restart " + worker + ": " + common::write_json(answer["result"]));
+        common::log("pool-lifecycle: restart " + worker + ": " + common::write_json(answer["result"]));
         return answer;
     }
     const std::string error = common::to_utf8(output->error);

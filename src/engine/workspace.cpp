@@ -2,7 +2,7 @@
 
 #include <re2/re2.h>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/codex_home.hpp"
 #include "platform/files.hpp"
@@ -12,7 +12,7 @@ namespace {
 
 using Path = std::filesystem::path;
 
-void log(const std::string& line) { common::print_error("hotkeys: " + line); }
+void log(const std::string& line) { common::log("hotkeys: " + line); }
 
 }  // namespace
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/bug.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "health/feedback_preferences.hpp"
@@ -106,7 +106,7 @@ Json Diagnostics::report(const std::string& journey_id, Stage stage, std::stop_t
     std::erase(late, permission_name);
     if (!log_is_allowed) std::erase(late, log_name);
     if (!late.empty() && !stop.stop_requested())
-        common::print_error("diagnostics: report partial, timed out: " + common::join(late, ","));
+        common::log("diagnostics: report partial, timed out: " + common::join(late, ","));
 
     Json report = std::move(facts);
     redact_texts(report,

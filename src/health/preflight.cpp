@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/bug.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "health/engine_checks.hpp"
 #include "health/launch_checks.hpp"
 #include "health/network_checks.hpp"
@@ -34,7 +34,7 @@ void log(Stage stage, const std::string& id, const Finding& finding, bool is_kno
                        " verdict=" + std::string(name_of(finding.verdict));
     const Json* outcome = finding.facts.find("outcome");
     if (outcome && outcome->as_text()) line += " outcome=" + *outcome->as_text();
-    common::print_error(line + (is_known ? "" : " warning: unknown check id"));
+    common::log(line + (is_known ? "" : " warning: unknown check id"));
 }
 
 }  // namespace

@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <atomic>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "helpers/opened_library.hpp"
 #include "platform/descriptor.hpp"
 #include "platform/files.hpp"
@@ -111,8 +111,8 @@ FrameSize frame_size(FrameSize monitor) {
 
 int run_clip_recorder(const std::string& file) {
     const auto frames = ClipRecorder().record_clip(file);
-    common::print_error(frames ? fmt::format("clip-recorder: wrote {} frames to {}", *frames, file)
-                               : "clip-recorder: failed: " + frames.error().text);
+    common::log(frames ? fmt::format("clip-recorder: wrote {} frames to {}", *frames, file)
+                       : "clip-recorder: failed: " + frames.error().text);
     return frames ? 0 : 1;
 }
 

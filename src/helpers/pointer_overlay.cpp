@@ -11,7 +11,7 @@
 #include <filesystem>
 
 #include "common/clock.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "helpers/pointer_picture.hpp"
 #include "platform/descriptor.hpp"
 #include "platform/files.hpp"
@@ -21,7 +21,7 @@ namespace {
 
 using platform::Owned, platform::XConnection;
 
-void log(const std::string& line) { common::print_error("pointer-overlay: " + line); }
+void log(const std::string& line) { common::log("pointer-overlay: " + line); }
 
 // Whoever started us holds the other end of our standard input as long as the pointer is wanted. Called when there is
 // something to read.

@@ -1,6 +1,7 @@
 #include "helpers/selection_reader.hpp"
 
 #include "common/json.hpp"
+#include "common/log.hpp"
 #include "common/print.hpp"
 #include "platform/computer.hpp"
 #include "platform/screen.hpp"
@@ -16,7 +17,7 @@ void read_selection() {
         if (auto selected = platform::read_selected_text(*window, environment))
             text = *std::move(selected);
         else
-            common::print_error("ax-read: no selection: " + selected.error().text);
+            common::log("ax-read: no selection: " + selected.error().text);
     }
     common::Json::Object answer(common::Json::Object::Order::declared);
     answer.append("app", program);

@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <charconv>
 
+#include "common/log.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "common/time_text.hpp"
@@ -118,13 +119,13 @@ HostLog::HostLog(const platform::Host& host, const Redaction& redaction, std::st
     const Path former_folder = path_.parent_path().parent_path() / "Wayfarer";
     const bool has_moved = move_former_folder(path_.parent_path(), former_folder);
     if (const Result<> started = start(); !started) {
-        common::print_error("applog: no log is kept: " + started.error().text);
+        common::log("applog: no log is kept: " + started.error().text);
         return;
     }
     print_start_lines(version);
     if (has_moved)
-        common::print_error("applog: migrated logs from " + former_folder.native() +
-                            " — a .app suffix made macOS type it as an application bundle");
+        common::log("applog: migrated logs from " + former_folder.native() +
+                    " — a .app suffix made macOS type it as an application bundle");
 }
 
 HostLog::~HostLog() {
@@ -242,7 +243,7 @@ bool HostLog::flush_barrier(std::stop_token stop) {
         for (Stream& stream : streams_) stream.flushed = false;
     }
     common::print_output(barrier_marker);
-    common::print_error(barrier_marker);
+    common::log(barrier_marker);
     std::unique_lock lock(mutex_);
     return written_.wait(
         lock, stop, [this] { return std::ranges::all_of(streams_, &Stream::flushed) && lines_.empty() && !writing_; });
@@ -290,7 +291,7 @@ void HostLog::record_crash(const common::Crash& crash) const {
                             fmt::format("[{}] [pan] {}\n", common::format_timestamp_ms(host_.clock.unix_ms()),
                                         redaction_.applog_redact(message)));
     }
-    common::print_error(message);
+    common::log(message);
 }
 
 }  // namespace logging

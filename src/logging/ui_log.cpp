@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "logging/page_text.hpp"
 
@@ -46,7 +46,7 @@ void UiLog::webview_log(const std::string& window, const std::string& kind, cons
     const auto dropped = line_budget_admit(webview_, now);
     if (!dropped || webview_records_ > webview_records_a_launch) return;
     if (webview_records_++ == webview_records_a_launch) {
-        common::print_error(
+        common::log(
             fmt::format("webview: session budget spent ({} records) — no more this launch", webview_records_a_launch));
         return;
     }
@@ -55,12 +55,12 @@ void UiLog::webview_log(const std::string& window, const std::string& kind, cons
     if (!more.empty()) line += " " + more;
     if (*repeats > 0) line += fmt::format(" repeats={}", *repeats);
     if (!text.empty()) line += " msg=\"" + common::replace_all(text, "\"", "'") + "\"";
-    common::print_error(line);
+    common::log(line);
 }
 
 void UiLog::log_webview_process_terminated(const std::string& window, std::string_view action) {
-    common::print_error(fmt::format("webview: process-terminated label={} n={} action={}", sanitize_word(window),
-                                    ++terminated_, action));
+    common::log(fmt::format("webview: process-terminated label={} n={} action={}", sanitize_word(window), ++terminated_,
+                            action));
 }
 
 void UiLog::write_event(Budget& budget, const std::string& event, const std::string& detail) {
@@ -70,7 +70,7 @@ void UiLog::write_event(Budget& budget, const std::string& event, const std::str
     const auto dropped = line_budget_admit(budget, clock_.now());
     if (!dropped) return;
     write_dropped(budget, *dropped);
-    common::print_error(fmt::format("{}: {}{}{}", budget.tag, word, more.empty() ? "" : " ", more));
+    common::log(fmt::format("{}: {}{}{}", budget.tag, word, more.empty() ? "" : " ", more));
 }
 
 std::optional<uint64_t> UiLog::line_budget_admit(Budget& budget, common::Instant now) {
@@ -84,14 +84,14 @@ std::optional<uint64_t> UiLog::line_budget_admit(Budget& budget, common::Instant
         return 0;
     }
     if (budget.dropped++ == 0)
-        common::print_error(fmt::format("{}: rate-limit reached ({}/window) — dropping until the window rolls",
-                                        budget.tag, budget.limit));
+        common::log(fmt::format("{}: rate-limit reached ({}/window) — dropping until the window rolls", budget.tag,
+                                budget.limit));
     return std::nullopt;
 }
 
 void UiLog::write_dropped(const Budget& budget, uint64_t dropped) {
     if (dropped > 0)
-        common::print_error(
+        common::log(
             fmt::format("{}: rate-limit dropped {} {}(s) in the previous window", budget.tag, dropped, budget.unit));
 }
 

@@ -4,7 +4,7 @@
 
 #include "cloud/mcp_endpoints.hpp"
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 #include "platform/files.hpp"
 #include "state/connect_state.hpp"
@@ -21,7 +21,7 @@ namespace {
 // In seconds: a core that has started so soon after a registration may have missed it.
 constexpr int64_t longest_doubt = 3;
 
-void log(const std::string& line) { common::print_error("agent_mcp: " + line); }
+void log(const std::string& line) { common::log("agent_mcp: " + line); }
 
 // What the proxy goes by. It reads the token itself.
 struct Descriptor {

@@ -1,6 +1,6 @@
 #include "mcp/core_stamp.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/time_text.hpp"
 #include "engine/engine.hpp"
 #include "mcp/station_entry.hpp"
@@ -17,7 +17,7 @@ using Path = std::filesystem::path;
 namespace {
 
 void log(const std::string& text, const std::string& label, const std::string& rest) {
-    common::print_error("station_mcp: " + text + " (" + label + ")" + rest);
+    common::log("station_mcp: " + text + " (" + label + ")" + rest);
 }
 
 std::string text_of(WallTime time) {

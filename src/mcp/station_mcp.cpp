@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 #include "mcp/station_entry.hpp"
 #include "platform/documents.hpp"
@@ -14,7 +14,7 @@ using state::CodingCli;
 
 namespace {
 
-void log(const std::string& line) { common::print_error("station_mcp: " + line); }
+void log(const std::string& line) { common::log("station_mcp: " + line); }
 
 constexpr platform::DocumentForm places_form{.damaged = platform::DocumentForm::Damaged::begins_anew,
                                              .empty = platform::DocumentForm::Empty::is_removed};

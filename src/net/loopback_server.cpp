@@ -16,7 +16,7 @@
 #include <system_error>
 
 #include "common/bug.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "platform/descriptor.hpp"
 #include "platform/files.hpp"
@@ -436,8 +436,8 @@ Result<std::unique_ptr<LoopbackServer>> LoopbackServer::start(common::Clock& clo
         bound = server->bind();
     }
     if (!bound) {
-        common::print_error("[" + server->settings_.name + "] cannot bind port " +
-                            std::to_string(server->settings_.port) + ": " + bound.error().text);
+        common::log("[" + server->settings_.name + "] cannot bind port " + std::to_string(server->settings_.port) +
+                    ": " + bound.error().text);
         return std::move(bound).failure();
     }
     for (Listener& listener : server->listeners_)
@@ -481,7 +481,7 @@ void LoopbackServer::accept_connections(Listener& listener, std::stop_token stop
         if (!socket) {
             const int error = errno;
             if (error == EINTR || stop.stop_requested()) continue;
-            common::print_error("[" + settings_.name + "] accept failed: " + platform::system_error_text(error));
+            common::log("[" + settings_.name + "] accept failed: " + platform::system_error_text(error));
             clock_.sleep(50ms, stop);
             continue;
         }
@@ -496,7 +496,7 @@ void LoopbackServer::accept_connections(Listener& listener, std::stop_token stop
         try {
             connections_.run("localhost-conn", [connection](std::stop_token stop) { connection->serve(stop); });
         } catch (const std::system_error& error) {
-            common::print_error("[" + settings_.name + "] cannot spawn connection thread: " + error.what());
+            common::log("[" + settings_.name + "] cannot spawn connection thread: " + error.what());
         }
     }
 }

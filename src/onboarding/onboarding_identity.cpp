@@ -1,7 +1,7 @@
 #include "onboarding/onboarding_identity.hpp"
 
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "platform/files.hpp"
@@ -86,7 +86,7 @@ Result<Secret> OnboardingIdentity::ensure_device_secret(std::stop_token stop) {
     if (const auto outcome = host_.secrets.set(secret_target, secret_user, secret, stop); !outcome)
         return fail("the Keychain refused the device secret: Keychain add failed: " + outcome.error().text);
     if (const auto written = platform::write_file_atomic(copy, secret.reveal() + "\n"); !written)
-        common::print_error("onboarding: device secret copy not written (non-fatal): " + written.error().text);
+        common::log("onboarding: device secret copy not written (non-fatal): " + written.error().text);
     return secret;
 }
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "engine/engine_copy.hpp"
@@ -217,7 +217,7 @@ Result<std::vector<ResetItemResult>> OnboardingReset::apply(const std::optional<
     for (const Item* item : items) {
         goes_on = goes_on && !stop.stop_requested();
         const StepResult step = goes_on ? item->run(reset) : StepResult{StepOutcome::not_run};
-        if (goes_on) common::print_error(std::string("onboarding-reset: ") + item->id + ": " + log_text(step));
+        if (goes_on) common::log(std::string("onboarding-reset: ") + item->id + ": " + log_text(step));
         goes_on = goes_on && step.outcome != StepOutcome::failed && step.outcome != StepOutcome::not_run;
         results.push_back({item->id, std::string(outcome_text(step.outcome)), step.detail});
     }

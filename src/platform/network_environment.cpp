@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <memory>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 
 namespace platform {
@@ -181,7 +181,7 @@ ChildEnvPairs NetworkEnvironment::resolve_proxy_env(std::stop_token stop) {
             has_pac_ = proxy->has_pac;
         }
         // The engine's status alone asks four times a minute.
-        if (summary != logged_) common::print_error(logged_ = summary);
+        if (summary != logged_) common::log(logged_ = summary);
         return pairs;
     };
     return cache_.get(resolve, stop).value_or({});

@@ -4,7 +4,7 @@
 
 #include <map>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 
 namespace platform {
 namespace {
@@ -133,7 +133,7 @@ void TrayIcon::register_item(const char* watcher) {
         GError* error = nullptr;
         if (GVariant* answer = g_dbus_connection_call_finish(G_DBUS_CONNECTION(bus), result, &error))
             return g_variant_unref(answer);
-        common::print_error(std::string("tray: the desktop shows no icon: ") + error->message);
+        common::log(std::string("tray: the desktop shows no icon: ") + error->message);
         g_error_free(error);
     };
     g_dbus_connection_call(bus_, watcher, watcher_path, watcher_name, "RegisterStatusNotifierItem",

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "engine/engine.hpp"
@@ -70,8 +70,8 @@ Result<> check_agent_encryption(engine::Engine& engine, const Path& environment,
 }
 
 void note_encryption(engine::Engine& engine, const Result<>& outcome) {
-    common::print_error("bunting-local: encrypted sign-in in the new environment: " +
-                        (outcome ? "available" : "unavailable (" + outcome.error().text + ")"));
+    common::log("bunting-local: encrypted sign-in in the new environment: " +
+                (outcome ? "available" : "unavailable (" + outcome.error().text + ")"));
     const std::string reason = outcome ? "" : std::string(common::first_characters(outcome.error().text, 200));
     (void)platform::write_file_atomic(agents_home(engine.layout) / sign_in_note,
                                       outcome ? "ok\n" : "unavailable: " + reason + "\n");

@@ -1,6 +1,6 @@
 #include "runtimes/usage_meter.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/time_text.hpp"
 #include "engine/engine.hpp"
 #include "platform/documents.hpp"
@@ -92,8 +92,7 @@ Json UsageMeter::load_usage_snapshot(std::stop_token stop) {
     if (!text) return {};
     auto snapshot = common::parse_json(*text);
     if (!snapshot)
-        common::print_error("usage_meter: unparseable snapshot at " + snapshot_path().native() + ": " +
-                            snapshot.error().text);
+        common::log("usage_meter: unparseable snapshot at " + snapshot_path().native() + ": " + snapshot.error().text);
     return std::move(snapshot).value_or(nullptr);
 }
 
@@ -112,7 +111,7 @@ Result<UsageSnapshot> UsageMeter::write_usage_snapshot(std::stop_token stop) {
     if (const auto written =
             platform::write_document(snapshot_path(), json, {.layout = platform::DocumentForm::Layout::pretty});
         !written)
-        common::print_error("usage_meter: write snapshot failed: " + written.error().text);
+        common::log("usage_meter: write snapshot failed: " + written.error().text);
     engine_.events.emit("usage-snapshot", json);
     return snapshot;
 }

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/record.hpp"
 #include "common/time_text.hpp"
 
@@ -27,8 +27,7 @@ std::optional<Json> read_used_pct(std::initializer_list<Json> values) {
     if (found == values.end() || !std::isfinite(*found->as_number())) return std::nullopt;
     const double read = *found->as_number(), used = std::clamp(read, 0.0, 100.0);
     if (used != read)
-        common::print_error(
-            fmt::format("usage-meter: used_pct {} outside the contract range, clamped to {}", read, used));
+        common::log(fmt::format("usage-meter: used_pct {} outside the contract range, clamped to {}", read, used));
     return found->as_fraction() ? Json(used) : Json(static_cast<int64_t>(used));
 }
 

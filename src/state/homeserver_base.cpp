@@ -1,6 +1,6 @@
 #include "state/homeserver_base.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "platform/files.hpp"
@@ -56,8 +56,7 @@ void record_homeserver_base(const platform::Folders& folders, const std::string&
         // A line break in the domain would put another address in the second line.
         if (domain.find_first_of("\r\n") != domain.npos) return;
         if (const auto written = platform::write_file_atomic(file, domain + "\n" + *valid + "\n"); !written)
-            common::print_error("note_active_homeserver: cannot record the homeserver's base URL: " +
-                                written.error().text);
+            common::log("note_active_homeserver: cannot record the homeserver's base URL: " + written.error().text);
         return;
     }
     const auto record = read_homeserver_base(file);

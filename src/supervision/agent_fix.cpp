@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "cloud/activation_hold.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/console_status_hub.hpp"
 #include "engine/engine.hpp"
 #include "supervision/restart_outcome.hpp"
@@ -32,12 +32,12 @@ AgentFixResult AgentFix::run(const std::optional<common::Json>& command, const s
     const std::string wanted = command.value_or(common::Json()).text_or("");
     const auto repair = std::ranges::find(repairs, wanted, &Repair::command);
     if (repair == std::end(repairs)) {
-        common::print_error("agent-fix: refused a command off the allowlist");
+        common::log("agent-fix: refused a command off the allowlist");
         return failed("not_allowed");
     }
     const AgentFixResult result = (this->*repair->run)(std::move(stop));
-    common::print_error(fmt::format("agent-fix: {} result={} reason={}", repair->name, result.result,
-                                    result.reason ? "Some(\"" + *result.reason + "\")" : "None"));
+    common::log(fmt::format("agent-fix: {} result={} reason={}", repair->name, result.result,
+                            result.reason ? "Some(\"" + *result.reason + "\")" : "None"));
     return result;
 }
 
@@ -50,7 +50,7 @@ AgentFixResult AgentFix::restart_core(std::stop_token stop) {
     const engine::StartGate::Pass pass = engine_.start_gate.pass();
     const auto status = status_.compose_console_status(stop);
     if (!status) {
-        common::print_error("agent-fix: the core check failed, nothing restarted: " + status.error().text);
+        common::log("agent-fix: the core check failed, nothing restarted: " + status.error().text);
         return failed({});
     }
     if (!engine_.start_gate.check(pass)) return failed({});  // it was stopped while we looked

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <ranges>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "engine/quota_state.hpp"
@@ -24,7 +24,7 @@ constexpr std::string_view nudge =
     "Your task watcher is not running. Re-arm it now: Monitor bash src/watch-tasks-stream.sh --role session --inbox "
     "\"$(bash scripts/kestrel-config.sh workspace)/tasks\" with timeout_ms 1800000";
 
-void log(const std::string& line) { common::print_error("ceremony-health: " + line); }
+void log(const std::string& line) { common::log("ceremony-health: " + line); }
 
 bool begins_with_any(std::string_view text, std::initializer_list<std::string_view> signs) {
     return std::ranges::any_of(signs, [&](std::string_view sign) { return text.starts_with(sign); });

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 #include "engine/pinned_clis.hpp"
 
@@ -22,16 +22,15 @@ common::Result<> CoreCliCheck::ensure_switch_cli(const std::string& label, state
                                                  std::stop_token stop) {
     if (engine_.cli_store.verify_private_cli(runtime)) return {};
     const engine::PinnedCli& cli = engine::pinned_cli(runtime);
-    common::print_error(
+    common::log(
         fmt::format("private-cli: {}: app-managed {} not installed or not verified — ensuring it before the start",
                     label, facts_of(runtime).display_name));
     const auto outcome = engine_.cli_store.ensure_private_cli_for_core(runtime, std::move(stop));
     if (outcome) {
-        common::print_error(
-            fmt::format("private-cli: {}: {} {} ready", label, facts_of(runtime).display_name, cli.version));
+        common::log(fmt::format("private-cli: {}: {} {} ready", label, facts_of(runtime).display_name, cli.version));
         return {};
     }
-    common::print_error(fmt::format("private-cli: WARNING: {}: {}", label, outcome.error().text));
+    common::log(fmt::format("private-cli: WARNING: {}: {}", label, outcome.error().text));
     return common::fail(fmt::format("missing-{} — {}", cli.name, outcome.error().text));
 }
 

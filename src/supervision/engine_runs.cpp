@@ -1,6 +1,6 @@
 #include "supervision/engine_runs.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 
@@ -29,7 +29,7 @@ std::optional<int> EngineRuns::engine_supervisor_ensure(const std::filesystem::p
     auto guard = lock_.acquire_launch_lock(180s, stop);
     if (!guard) return std::nullopt;
     if (guard->timed_out) {
-        common::print_error("kestrel-supervisor: an outside launcher run still holds the launch lock — ensure skipped");
+        common::log("kestrel-supervisor: an outside launcher run still holds the launch lock — ensure skipped");
         return std::nullopt;
     }
 
@@ -38,7 +38,7 @@ std::optional<int> EngineRuns::engine_supervisor_ensure(const std::filesystem::p
     if (core == Core::restart_on_update) extra.emplace_back("KESTREL_CORE_RESTART_ON_UPDATE", "1");
     const auto on_line = [this](platform::Stream, std::string_view line) {
         engine_.core_state.start_cli_refusal_message(line);
-        common::print_error("kestrel-engine: " + std::string(line));
+        common::log("kestrel-engine: " + std::string(line));
     };
     const platform::Command command = engine_.scripts.engine_script_command(launch_script, {}, std::move(extra), stop);
     if (stop.stop_requested()) return std::nullopt;
@@ -46,13 +46,13 @@ std::optional<int> EngineRuns::engine_supervisor_ensure(const std::filesystem::p
         runner_.run(command, ScriptAim::start, 420s, on_line, program_ends, &*guard, "kestrel-supervisor");
     switch (run.end) {
         case ScriptRun::End::exited:
-            common::print_error("kestrel-engine: ensure exited (code " + exit_code_text(run.exit_code) + ")");
+            common::log("kestrel-engine: ensure exited (code " + exit_code_text(run.exit_code) + ")");
             break;
         case ScriptRun::End::not_started:
-            common::print_error("kestrel-engine: ensure spawn failed: " + run.error + " — running chat-only");
+            common::log("kestrel-engine: ensure spawn failed: " + run.error + " — running chat-only");
             break;
         case ScriptRun::End::out_of_time:
-            common::print_error(
+            common::log(
                 "kestrel-supervisor: ensure exceeded 420s (child may be wedged) — continuing; the launch lock stays "
                 "held until it exits");
             break;
@@ -68,7 +68,7 @@ std::optional<EngineProbeStatus> EngineRuns::engine_supervisor_status(const std:
         stop);
     if (output) return parse_gateway_state_line(common::to_utf8(output->out));
     if (output.error().kind == common::ErrorKind::timed_out)
-        common::print_error("kestrel-supervisor: status probe exceeded 30s — treating as unknown");
+        common::log("kestrel-supervisor: status probe exceeded 30s — treating as unknown");
     return std::nullopt;
 }
 

@@ -1,6 +1,6 @@
 #include "supervision/engine_stop.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 #include "engine/engine_processes.hpp"
 #include "engine/worker_pool.hpp"
@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-void log(const std::string& line) { common::print_error("kestrel-engine: " + line); }
+void log(const std::string& line) { common::log("kestrel-engine: " + line); }
 
 }  // namespace
 

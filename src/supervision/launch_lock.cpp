@@ -1,6 +1,6 @@
 #include "supervision/launch_lock.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 
 namespace supervision {
 
@@ -27,11 +27,11 @@ std::optional<LaunchLock::Guard> LaunchLock::acquire_launch_lock(std::chrono::se
     } else if (file.error().kind == common::ErrorKind::stopped) {
         return std::nullopt;
     } else if (file.error().kind == common::ErrorKind::timed_out) {
-        common::print_error("engine-launch-lock: " + file_.native() + " still held after " +
-                            std::to_string(limit.count()) + "s");
+        common::log("engine-launch-lock: " + file_.native() + " still held after " + std::to_string(limit.count()) +
+                    "s");
         guard.timed_out = true;
     } else {
-        common::print_error("engine-launch-lock: cannot " + file.error().text + "; going ahead without it");
+        common::log("engine-launch-lock: cannot " + file.error().text + "; going ahead without it");
     }
     return guard;
 }
@@ -40,7 +40,7 @@ common::Result<LaunchLock::Guard> LaunchLock::acquire_launch_lock_or_refuse(std:
     auto guard = acquire_launch_lock(5s, std::move(stop));
     if (!guard) return common::fail("stopped while waiting for the launch lock", common::ErrorKind::stopped);
     if (guard->timed_out) {
-        common::print_error("core-restart: refused, an outside restart holds the launch lock");
+        common::log("core-restart: refused, an outside restart holds the launch lock");
         return common::fail("Another restart of the agent core is already in progress. Try again in a minute.",
                             common::ErrorKind::already_exists);
     }

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/record.hpp"
 #include "engine/engine.hpp"
 #include "engine/gateway_status.hpp"
@@ -34,7 +34,7 @@ constexpr size_t most_holds = 8;
 
 template <class... Values>
 void log(fmt::format_string<Values...> line, Values&&... values) {
-    common::print_error("receive-watchdog: " + fmt::format(line, std::forward<Values>(values)...));
+    common::log("receive-watchdog: " + fmt::format(line, std::forward<Values>(values)...));
 }
 
 int64_t whole_seconds(common::Duration duration) { return std::chrono::duration_cast<seconds>(duration).count(); }

@@ -2,7 +2,7 @@
 
 #include <mutex>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 #include "engine/owner_backfill.hpp"
 #include "platform/output_lines.hpp"
@@ -69,7 +69,7 @@ ScriptRun ScriptRunner::run(const platform::Command& command, ScriptAim aim, com
         engine_.tasks.run("late-script", [child, file, label](std::stop_token program_ends) {
             if (!child->wait(program_ends)) return;
             file->reset();
-            common::print_error(label + ": the timed-out run has exited; launch lock released");
+            common::log(label + ": the timed-out run has exited; launch lock released");
         });
     }
     return {.end = time_limit.passed() ? ScriptRun::End::out_of_time : ScriptRun::End::stopped};

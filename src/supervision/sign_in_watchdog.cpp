@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "accounts/cli_texts.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/core_runtime_state.hpp"
 #include "engine/engine.hpp"
@@ -15,7 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-void log(const std::string& line) { common::print_error("auth-watchdog: " + line); }
+void log(const std::string& line) { common::log("auth-watchdog: " + line); }
 
 constexpr std::string_view phrase = "OAuth access token has expired";
 

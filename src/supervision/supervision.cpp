@@ -1,7 +1,7 @@
 #include "supervision/supervision.hpp"
 
 #include "cloud/activation_hold.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 #include "state/agent_activation.hpp"
 
@@ -47,7 +47,7 @@ std::shared_ptr<void> Supervision::stop_engine() {
 
 void Supervision::push_cloud_session(const std::string& label, const std::optional<engine::CloudSessionInfo>& session,
                                      std::optional<uint64_t> expected_generation) {
-    common::print_error(cloud_session_outcome_text(label, sidecar.cloud_session_message(session, expected_generation)));
+    common::log(cloud_session_outcome_text(label, sidecar.cloud_session_message(session, expected_generation)));
 }
 
 void Supervision::add_commands(commands::Table& table) {

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 #include "engine/gateway_status.hpp"
 #include "platform/processes.hpp"
@@ -27,7 +27,7 @@ constexpr auto between_kicks = 45s;
 // The launcher's exit codes that stand for something that only the user can bring.
 constexpr int prerequisite_codes[] = {3, 4, 5, 7, 8, 10};
 
-void log(std::string_view line) { common::print_error(fmt::format("kestrel-supervisor: {}", line)); }
+void log(std::string_view line) { common::log(fmt::format("kestrel-supervisor: {}", line)); }
 
 struct GatewayOutcome {
     std::string_view gateway_state;

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 #include "runtimes/local_agents.hpp"
 #include "terminal/console_window.hpp"
@@ -10,7 +10,7 @@
 namespace terminal {
 namespace {
 
-using common::fail, common::print_error;
+using common::fail;
 
 // Calls for terminals come one after the other, or keys would swap places.
 constexpr const char* terminal_queue = "terminals";
@@ -18,7 +18,7 @@ constexpr const char* terminal_queue = "terminals";
 // What the page's terminal can show beyond that which its type tells tmux.
 constexpr const char* terminal_features = "256,RGB,overline,strikethrough,usstyle";
 
-void log(const std::string& line) { print_error("core-terminal: " + line); }
+void log(const std::string& line) { common::log("core-terminal: " + line); }
 
 common::Result<> open_core_terminal_window(engine::Engine& engine, const std::optional<std::string>& session,
                                            std::stop_token stop) {
@@ -27,7 +27,7 @@ common::Result<> open_core_terminal_window(engine::Engine& engine, const std::op
     auto command = engine.core.tmux_command(socket, {"attach-session", "-t", engine::pane_argument(target)});
     if (!command && command.error().kind == common::ErrorKind::not_found) return fail("core is not running");
     if (!command) return std::move(command).failure();
-    print_error("core-terminal: open window → console :: " + command->program + " -S " + socket +
+    common::log("core-terminal: open window → console :: " + command->program + " -S " + socket +
                 " attach-session -t " + target);
     if (const auto opened = open_console_window(engine.host, *command, std::move(stop)); !opened)
         return fail("open the core in a console window: " + opened.error().text);

@@ -5,7 +5,7 @@
 #include <set>
 
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "platform/files.hpp"
@@ -96,8 +96,7 @@ void QuestionEvents::scan_hitl_prompts(const std::filesystem::path& workspace) {
         seen.insert(pane);
         if (!screen.text) continue;
         const auto published = publish(pane, screen.program, classify_tui_screen(*screen.text), events);
-        if (!published)
-            common::print_error("hitl-events: write failed for " + pane.session + ": " + published.error().text);
+        if (!published) common::log("hitl-events: write failed for " + pane.session + ": " + published.error().text);
     }
     // A session takes its question with it.
     std::erase_if(published_, [&](const auto& known) {

@@ -1,6 +1,6 @@
 #include "terminal/reconnect.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/agent_control.hpp"
 #include "engine/engine.hpp"
 
@@ -40,14 +40,13 @@ CoreReconnectOutcome Reconnect::reconnect_core(std::stop_token stop) {
     const auto is_still_needed = [&] {
         had_the_lock = true;
         if (!has_new_core()) return true;
-        common::print_error("core-terminal: " + mode +
-                            " skipped: a fresh core came up while the launcher lock was held");
+        common::log("core-terminal: " + mode + " skipped: a fresh core came up while the launcher lock was held");
         return false;
     };
     if (const auto done = control_.restart_core({"reconnect", is_still_needed, "reconnect-start", "reconnect start"},
                                                 std::move(stop));
         !done)
-        common::print_error("core-terminal: " + mode + " of the bundled core failed: " + done.error().text);
+        common::log("core-terminal: " + mode + " of the bundled core failed: " + done.error().text);
 
     const bool replaced = had_the_lock && before.agent_live && has_new_core();
     engine_.config.clear_cache();

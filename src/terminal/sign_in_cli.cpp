@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "engine/engine.hpp"
@@ -43,12 +43,12 @@ common::Result<> add_claude_options(engine::Engine& engine, platform::Command& c
     if (takes_subscription)
         command.arguments.push_back("--claudeai");
     else
-        common::print_error("core-login: installed CLI predates --claudeai; signing in without it");
+        common::log("core-login: installed CLI predates --claudeai; signing in without it");
     if (!email) return {};
     if (help && help->out.contains("--email"))
         command.arguments.insert(command.arguments.end(), {"--email", *email});
     else
-        common::print_error("core-login: the Claude Code CLI takes no account to sign in as; its page asks");
+        common::log("core-login: the Claude Code CLI takes no account to sign in as; its page asks");
     return {};
 }
 

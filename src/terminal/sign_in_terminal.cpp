@@ -5,7 +5,7 @@
 #include <array>
 #include <atomic>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/agent_control.hpp"
 #include "engine/engine.hpp"
@@ -27,7 +27,7 @@ using Locked = platform::Secrets::Locked;
 constexpr std::chrono::seconds longest_sign_in = 10min;
 constexpr std::chrono::seconds code_offer_delay = 45s;
 
-void log(const std::string& line) { common::print_error("core-login: " + line); }
+void log(const std::string& line) { common::log("core-login: " + line); }
 
 std::string label_of(const Seat& seat) {
     const state::CliFacts& cli = facts_of(seat.cli);

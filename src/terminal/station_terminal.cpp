@@ -1,6 +1,6 @@
 #include "terminal/station_terminal.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 
 namespace terminal {
@@ -12,7 +12,7 @@ using common::fail;
 constexpr const char* terminal_queue = "station terminal";
 constexpr const char* typing_queue = "station typing";
 
-void log(const std::string& line) { common::print_error("cloud-terminal: " + line); }
+void log(const std::string& line) { common::log("cloud-terminal: " + line); }
 
 }  // namespace
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/digest.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 #include "platform/documents.hpp"
 #include "platform/files.hpp"
@@ -151,8 +151,7 @@ Result<> Operations::write_journal(Journal journal) const {
 
 void Operations::submit(const Path& workspace, const state::OutboxRecord& record) {
     const auto outcome = submit_as(check_voice_supervisor(engine_, workspace), workspace, record);
-    if (!outcome)
-        common::print_error("voice_control: submit " + record.logical_op_id + " failed: " + outcome.error().text);
+    if (!outcome) common::log("voice_control: submit " + record.logical_op_id + " failed: " + outcome.error().text);
 }
 
 Result<> Operations::submit_as(const SupervisorVerdict& verdict, const Path& workspace,

@@ -4,7 +4,7 @@
 
 #include "common/digest.hpp"
 #include "common/env_text.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/engine.hpp"
 #include "platform/files.hpp"
@@ -64,7 +64,7 @@ Result<state::OutboxRecord> OwnKey::commit(const Path& workspace, const std::str
 
 void OwnKey::recover(const Path& workspace, std::stop_token stop) {
     if (const auto outcome = roll_forward(workspace, std::move(stop)); !outcome)
-        common::print_error("voice_control: byok recovery: " + outcome.error().text);
+        common::log("voice_control: byok recovery: " + outcome.error().text);
 }
 
 Result<> OwnKey::roll_forward(const Path& workspace, std::stop_token stop) {

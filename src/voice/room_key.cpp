@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "engine/engine.hpp"
@@ -123,7 +123,7 @@ private:
         auto answer =
             api_.send(method, path, body.is_null() ? Text() : Text(common::write_json(body)), std::move(stop));
         const std::string start = "room-gemini-key: " + operation + " host=" + host_;
-        common::print_error(start + (answer ? " http=" + std::to_string(answer->status) : " transport-failed"));
+        common::log(start + (answer ? " http=" + std::to_string(answer->status) : " transport-failed"));
         if (!answer)
             return fail("room secrets " + operation + ": request failed: " + answer.error().text, answer.error().kind);
         return answer;
@@ -209,7 +209,7 @@ Result<Outcome> seed_gemini_key(engine::Engine& engine, const std::string& base,
                                 const std::string& room, bool replace, std::stop_token stop) {
     const auto checked = check_room_secrets_base(engine.addresses, base);
     if (!checked) {
-        common::print_error("room-gemini-key: refused a base outside the allowlist");
+        common::log("room-gemini-key: refused a base outside the allowlist");
         return Outcome{.outcome = "refused-host", .reason = checked.error().text};
     }
     if (!is_matrix_room_id(room))

@@ -1,6 +1,6 @@
 #include "voice/voice.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 #include "voice/local_target.hpp"
 
@@ -21,7 +21,7 @@ Voice::Voice(engine::Engine& engine, accounts::Accounts& accounts, cloud::Cloud&
 
 void Voice::follow(cloud::Session& session) {
     session.add_step({.signed_in = [this](const std::string& label, std::stop_token stop) {
-        common::print_error(label + ": managed Gemini sync => " + managed_key.sync_soon(std::move(stop)).code);
+        common::log(label + ": managed Gemini sync => " + managed_key.sync_soon(std::move(stop)).code);
     }});
 }
 

@@ -11,6 +11,7 @@
 
 #include "../common/recording_desktop.hpp"
 #include "../common/temporary_folder.hpp"
+#include "common/log.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "platform/files.hpp"
@@ -87,7 +88,7 @@ TEST_F(HostLogTest, KeepsWhatIsPrinted) {
     const auto lines = lines_of([&](HostLog& log) {
         print_raw("gr\xC3");
         print_raw("\xBC\xC3\x9F\r\r\n\nbad \xFF\n");
-        common::print_error("token=abc");
+        common::log("token=abc");
         print_raw("no line feed");
         log.flush_barrier({});
         flushed = read(file);
@@ -138,7 +139,7 @@ TEST_F(HostLogTest, CountsWhatItDrops) {
         for (int thread = 0; thread < threads; ++thread)
             printers.emplace_back([&, thread] {
                 for (int i = 0; i < lines_each; ++i)
-                    common::print_error(std::to_string(thread) + " " + std::to_string(i) + " " + tail);
+                    common::log(std::to_string(thread) + " " + std::to_string(i) + " " + tail);
             });
     });
     int arrived = 0, dropped = 0, broken = 0;
@@ -213,7 +214,7 @@ TEST_F(HostLogTest, LeavesTheStreamsAloneWithoutAFile) {
     host.environment.set("LOCALAPPDATA", "/dev/null");
     testing::internal::CaptureStderr();
     HostLog log(host, redaction, "1.2.3");
-    common::print_error("still here");
+    common::log("still here");
     EXPECT_TRUE(log.flush_barrier({}));
     EXPECT_EQ(testing::internal::GetCapturedStderr(),
               "applog: no log is kept: could not create /dev/null/Tessel/Logs: Not a directory (os error 20)\n"

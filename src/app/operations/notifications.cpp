@@ -1,7 +1,7 @@
 #include "app/operations/notifications.hpp"
 
 #include "app/operations/operations.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 
 namespace app {
 
@@ -11,7 +11,7 @@ common::Result<> Notifications::send(const std::string& title, const std::string
 }
 
 void Notifications::on_click(const NotificationTarget& target) {
-    common::print_error(std::string("notifications: toast clicked room=") + (target.room_id ? "set" : "-"));
+    common::log(std::string("notifications: toast clicked room=") + (target.room_id ? "set" : "-"));
     {
         std::scoped_lock lock(mutex_);
         activation_ = target;

@@ -1,7 +1,7 @@
 #include "app/tray/menus.hpp"
 
 #include "app/context/product.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/agent_modes.hpp"
 #include "engine/core_model.hpp"
@@ -18,7 +18,7 @@ const std::string product{product_name};
 std::string mark(bool is_chosen) { return is_chosen ? "✓ " : "   "; }
 
 void log_failure(const std::string& what, const common::Result<>& outcome) {
-    if (!outcome) common::print_error("tray: " + what + " failed: " + outcome.error().text);
+    if (!outcome) common::log("tray: " + what + " failed: " + outcome.error().text);
 }
 
 }  // namespace
@@ -109,7 +109,7 @@ Rows Menus::tray_rows(const Seen& seen) const {
 }
 
 void Menus::open_folder(const std::string& what, const std::optional<std::filesystem::path>& folder) const {
-    if (!folder) return common::print_error("tray: open " + what + " failed: workspace unresolved");
+    if (!folder) return common::log("tray: open " + what + " failed: workspace unresolved");
     const std::string address = "file://" + common::percent_encode(folder->native(), " \"#%<>?[\\]^`{|}");
     const auto opened = engine_.host.desktop.open_url(address);
     log_failure("open " + what, opened);
@@ -234,7 +234,7 @@ void Menus::add_developer_rows(Rows& rows, health::DeveloperMode& mode) const {
 
 void Menus::tell(const std::string& label, const common::Result<std::string>& outcome) const {
     const std::string text = outcome ? *outcome : outcome.error().text;
-    common::print_error("tray-ops: " + label + ": " + text);
+    common::log("tray-ops: " + label + ": " + text);
     (void)engine_.host.desktop.notify(label, text);
 }
 
@@ -264,7 +264,7 @@ Rows Menus::window_rows() const {
     if (actions_.open_repair)
         help.add("help-recovery", "Repair Kestrel…", [this] {
             if (const auto opened = actions_.open_repair(); !opened)
-                common::print_error("recovery: could not open chat window: " + opened.error().text);
+                common::log("recovery: could not open chat window: " + opened.error().text);
         });
 
     Rows bar;

@@ -10,7 +10,7 @@
 
 #include "app/context/product.hpp"
 #include "app/updates/version.hpp"
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "platform/computer.hpp"
 #include "platform/files.hpp"
@@ -163,7 +163,7 @@ void InstalledVersions::remove_old() const {
         if (is_newer(entry.path().filename().native(), version) || platform::lies_inside(program_, entry.path()))
             continue;
         std::filesystem::remove_all(entry.path(), error);
-        if (error) common::print_error("updates: " + entry.path().native() + " cannot be removed: " + error.message());
+        if (error) common::log("updates: " + entry.path().native() + " cannot be removed: " + error.message());
     }
 }
 

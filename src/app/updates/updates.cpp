@@ -7,6 +7,7 @@
 
 #include "app/context/product.hpp"
 #include "app/updates/signature.hpp"
+#include "common/log.hpp"
 #include "common/print.hpp"
 #include "common/text.hpp"
 #include "platform/computer.hpp"
@@ -61,7 +62,7 @@ void Updates::start(const Path& program) {
     tasks_.run("program-file", [=, this](std::stop_token stop) { watch_program(program, stop); });
     if (const auto failed = versions_.find_failed()) {
         const std::string now = "so version " + std::string(version) + " runs";
-        common::print_error("updates: version " + *failed + " has failed at two starts, " + now);
+        common::log("updates: version " + *failed + " has failed at two starts, " + now);
         {
             std::scoped_lock lock(mutex_);
             announced_ = *failed;  // it is no news
@@ -173,7 +174,7 @@ void Updates::look(bool for_person, std::stop_token stop) {
     if (!found) {
         const bool timed_out = found.error().kind == common::ErrorKind::timed_out;
         const std::string reason = found.error().text + (timed_out ? " Please try again." : "");
-        common::print_error("Update check failed: " + reason);
+        common::log("Update check failed: " + reason);
         if (for_person)
             shell_.ask(
                 {.kind = shell::Dialog::Kind::error,
@@ -222,7 +223,7 @@ Json Updates::check_now(std::stop_token stop) {
     const auto found = find(stop);
     Json::Object result(Json::Object::Order::declared);
     if (!found) {
-        common::print_error("onboarding update check failed: " + found.error().text);
+        common::log("onboarding update check failed: " + found.error().text);
         result.append("result", "unknown");
         result.append("error", found.error().text);
         return result;
@@ -259,7 +260,7 @@ void Updates::install(bool for_person, std::stop_token stop) {
     set_state({.stage = State::Stage::downloading, .version = update.version});
     if (const auto outcome = download_and_install(update, stop); !outcome) {
         const std::string& reason = outcome.error().text;
-        common::print_error("Update install failed: " + reason);
+        common::log("Update install failed: " + reason);
         set_state({.stage = State::Stage::failed, .version = update.version, .error = reason});
         if (for_person)
             shell_.ask({.kind = shell::Dialog::Kind::error,

@@ -5,7 +5,7 @@
 #include <glib-unix.h>
 #include <sys/socket.h>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "shell/gtk/bridge.js.hpp"
@@ -174,7 +174,7 @@ void Bridge::start_stream(WebKitURISchemeRequest* request, const std::string& pa
     int ends[2];
     const auto number = common::parse_unsigned(page);
     if (!number || find_stream(page) || socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) < 0) {
-        common::print_error("webview: a page gets no channels");
+        common::log("webview: a page gets no channels");
         return respond(request, head(request, failed), "null");
     }
     std::erase_if(streams_, [](const auto& entry) { return !entry.second->open(); });

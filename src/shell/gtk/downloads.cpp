@@ -6,7 +6,7 @@
 #include <cerrno>
 #include <set>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "platform/descriptor.hpp"
 #include "platform/files.hpp"
@@ -117,7 +117,7 @@ void let_save(WebKitWebView* page, int files) {
 void save_downloads(WebKitWebContext* context, const fs::path& folder, std::function<void(Download)> on_end) {
     connect(context, "download-started", [=](WebKitWebContext*, WebKitDownload* download) {
         if (may_save(download)) return save(download, folder, on_end);
-        common::print_error("download: refused to a frame in which nobody has clicked");
+        common::log("download: refused to a frame in which nobody has clicked");
         webkit_download_cancel(download);
     });
 }

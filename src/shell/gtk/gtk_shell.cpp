@@ -12,7 +12,7 @@
 #include <future>
 #include <span>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "common/url.hpp"
 #include "platform/computer.hpp"
@@ -47,7 +47,7 @@ void show_own_page(WebKitURISchemeRequest* request, gpointer find_page) {
     const char* path = webkit_uri_scheme_request_get_path(request);
     const auto page = (*static_cast<const GtkShellOptions::FindPage*>(find_page))(path);
     if (!page) {
-        common::print_error(std::string("webview: cannot show ") + path + ": " + page.error().text);
+        common::log(std::string("webview: cannot show ") + path + ": " + page.error().text);
         return respond(request, {500}, page.error().text);
     }
     Head head{200, page->media_type};
@@ -205,7 +205,7 @@ private:
 GtkShell::GtkShell(GtkShellOptions options, bool sandboxed) : options_(std::move(options)) {
     // Nobody else may read what pages keep, such as their sign-ins.
     if (g_mkdir_with_parents(options_.data_folder.c_str(), 0700) != 0)
-        common::print_error("webview: cannot make " + options_.data_folder.string() + ": " + g_strerror(errno));
+        common::log("webview: cannot make " + options_.data_folder.string() + ": " + g_strerror(errno));
     const auto storage = options_.data_folder / "storage";
     const auto cache = options_.data_folder / "cache";
     const Owned<WebKitWebsiteDataManager> data(webkit_website_data_manager_new(
@@ -424,7 +424,7 @@ void GtkShell::watch_page(const WindowSpec& spec, WebKitWebView* page) {
         if (reason == WEBKIT_WEB_PROCESS_CRASHED || reason == WEBKIT_WEB_PROCESS_EXCEEDED_MEMORY_LIMIT)
             return listeners_.on_page_crash(label);
         g_autofree char* kind = g_enum_to_string(WEBKIT_TYPE_WEB_PROCESS_TERMINATION_REASON, reason);
-        common::print_error(std::string("webview: process failure kind=") + kind + " label=" + label + " ignored");
+        common::log(std::string("webview: process failure kind=") + kind + " label=" + label + " ignored");
     });
     for (const char* signal : {"enter-fullscreen", "leave-fullscreen"})
         connect(page, signal, [this, label, entered = signal[0] == 'e'](WebKitWebView*) -> gboolean {
@@ -449,12 +449,12 @@ void GtkShell::watch_page(const WindowSpec& spec, WebKitWebView* page) {
             gtk_widget_queue_draw(page);
         return FALSE;
     });
-    common::print_error("webview: process-failed hook installed label=" + label);
+    common::log("webview: process-failed hook installed label=" + label);
 
     // WebKit itself tells a page whether its widget can be seen.
     const auto watch_visibility = [&](const char* signal, const char* told, WindowEvent event) {
         connect(page, signal, [this, label, told, event](GtkWidget*) {
-            common::print_error("webview-visibility: " + label + " page told " + told);
+            common::log("webview-visibility: " + label + " page told " + told);
             listeners_.on_window_event(label, event);
         });
     };
@@ -627,7 +627,7 @@ bool sandbox_works(platform::Children& children) {
                                     {});
     if (tried && tried->exit.success()) return true;
     const std::string reason = tried ? std::string(common::trim(tried->error)) : tried.error().text;
-    common::print_error("webview: pages run without a sandbox: " + reason);
+    common::log("webview: pages run without a sandbox: " + reason);
     return false;
 }
 
@@ -637,7 +637,7 @@ void explain_fatal_error(const char* domain, GLogLevelFlags level, const char* m
     if (!(level & G_LOG_LEVEL_ERROR)) return g_log_default_handler(domain, level, message, nullptr);
     const std::string name = g_get_application_name();
     const std::string advice = "The sandbox of its pages needs the programs bwrap and xdg-dbus-proxy.";
-    common::print_error(name + " can't show its window: " + message + ". " + advice);
+    common::log(name + " can't show its window: " + message + ". " + advice);
     if (getpid() == gettid()) show_last_words(name + " can't show its window", message + ("\n\n" + advice));
     end_program_properly();
     _exit(1);

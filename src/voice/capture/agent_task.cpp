@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <fmt/format.h>
 
+#include "common/log.hpp"
 #include "common/print.hpp"
 #include "engine/engine.hpp"
 #include "platform/descriptor.hpp"
@@ -14,7 +15,7 @@ namespace voice {
 using std::filesystem::path;
 
 bool write_agent_task(engine::Engine& engine, const std::string& source, const std::string& payload) {
-    const auto log = [](const std::string& line) { common::print_error("hotkeys: " + line); };
+    const auto log = [](const std::string& line) { common::log("hotkeys: " + line); };
     const auto workspace = engine.workspace.resolve_workspace_cached();
     if (!workspace) {
         log("could not resolve workspace; dropping " + source + " task");

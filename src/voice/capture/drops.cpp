@@ -1,6 +1,6 @@
 #include "voice/capture/drops.hpp"
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "common/text.hpp"
 #include "engine/ax_read_helper.hpp"
 #include "engine/engine.hpp"
@@ -12,8 +12,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-void log_context(const std::string& line) { common::print_error("drop_context: " + line); }
-void log_screenshot(const std::string& line) { common::print_error("drop_screenshot: " + line); }
+void log_context(const std::string& line) { common::log("drop_context: " + line); }
+void log_screenshot(const std::string& line) { common::log("drop_screenshot: " + line); }
 
 common::Result<std::filesystem::path> save_picture(const engine::Engine& engine, std::string_view kind, int64_t unix_ms,
                                                    const platform::Picture& picture) {
@@ -25,7 +25,7 @@ common::Result<std::filesystem::path> save_picture(const engine::Engine& engine,
 void tell_if_lost(engine::Engine& engine, bool has_arrived) {
     if (has_arrived) return;
     const auto told = engine.host.desktop.notify("Tessel", "Your agent did not get this. Try again.");
-    if (!told) common::print_error("hotkeys: notification failed: " + told.error().text);
+    if (!told) common::log("hotkeys: notification failed: " + told.error().text);
 }
 
 }  // namespace

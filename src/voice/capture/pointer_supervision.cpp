@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 #include "voice/capture/helper.hpp"
 
@@ -11,7 +11,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-void log(const std::string& line) { common::print_error("pointer-overlay: " + line); }
+void log(const std::string& line) { common::log("pointer-overlay: " + line); }
 
 }  // namespace
 

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "common/print.hpp"
+#include "common/log.hpp"
 #include "engine/engine.hpp"
 #include "voice/capture/agent_task.hpp"
 #include "voice/capture/helper.hpp"
@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::seconds longest_clip = 4h;
 
-void log(const std::string& line) { common::print_error("drop_video_clip: " + line); }
+void log(const std::string& line) { common::log("drop_video_clip: " + line); }
 
 bool has_content(const std::filesystem::path& file) {
     std::error_code error;

@@ -1,0 +1,11 @@
+#include "common/log.hpp"
+
+#include <unistd.h>
+
+#include "common/print.hpp"
+
+namespace common {
+
+void log(std::string_view line) { print_line(STDERR_FILENO, line); }  // which the log has taken over
+
+}  // namespace common
