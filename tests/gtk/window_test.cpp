@@ -64,4 +64,15 @@ TEST_F(GtkShell, GoesOnWhenAWindowIsClosedInFullScreen) {
     EXPECT_EQ(calls.pop().name, "next");
 }
 
+TEST_F(GtkShell, LeavesFullScreenWhenItIsHidden) {
+    open(R"(
+        onclick = () => document.body.requestFullscreen().then(() => wyf.invoke("fills the screen"));
+        wyf.invoke("ready");)");
+    EXPECT_EQ(calls.pop().name, "ready");
+    as_user(click);
+    EXPECT_EQ(calls.pop().name, "fills the screen");
+    for (const auto action : {WindowAction::hide, WindowAction::show}) EXPECT_TRUE(the_shell->act("main", action));
+    EXPECT_FALSE(the_shell->state("main")->fullscreen);
+}
+
 }  // namespace

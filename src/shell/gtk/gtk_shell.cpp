@@ -421,6 +421,7 @@ void GtkShell::watch_page(const WindowSpec& spec, WebKitWebView* page) {
         }
     });
     connect(page, "web-process-terminated", [this, label](WebKitWebView*, WebKitWebProcessTerminationReason reason) {
+        if (const auto window = windows_.find(label); window != windows_.end()) leave_fullscreen(window->second);
         if (reason == WEBKIT_WEB_PROCESS_CRASHED || reason == WEBKIT_WEB_PROCESS_EXCEEDED_MEMORY_LIMIT)
             return listeners_.on_page_crash(label);
         g_autofree char* kind = g_enum_to_string(WEBKIT_TYPE_WEB_PROCESS_TERMINATION_REASON, reason);

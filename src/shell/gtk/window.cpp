@@ -43,6 +43,7 @@ void show(Window& window, const std::string& activation) {
 
 void hide(Window& window) {
     if (gtk_widget_get_visible(GTK_WIDGET(window.frame))) window.hidden_at = position_of(window.frame);
+    if (window.fullscreen_by_page) gtk_window_unfullscreen(window.frame);  // else it would come back without its page
     gtk_widget_hide(GTK_WIDGET(window.frame));
 }
 
@@ -167,6 +168,12 @@ void set_minimum_size(const Window& window) {
         size.height = std::min(size.height, area.height - decoration.height - menu_height);
     }
     gtk_widget_set_size_request(GTK_WIDGET(window.page), std::max(size.width, 0), std::max(size.height, 0));
+}
+
+void leave_fullscreen(Window& window) {
+    if (!std::exchange(window.fullscreen_by_page, false)) return;
+    gtk_window_unfullscreen(window.frame);
+    if (window.menu_bar) gtk_widget_show(window.menu_bar);
 }
 
 // The frame shows its own until WebKit draws, and WebKit the page's until the page does.

@@ -35,6 +35,7 @@ Size fitting_size(Size size);
 // A page that reached beyond the screen could not be scrolled to its end. To be called when the screens change, too.
 void set_minimum_size(const Window& window);
 
+void leave_fullscreen(Window& window);      // for a page that has ended there
 void set_background(const Window& window);  // also after a change of the theme
 bool is_dark_theme(const char* name);       // by itself, whatever the setting for dark ones makes of it
 WindowState state_of(const Window& window);
