@@ -383,6 +383,9 @@ TEST_F(OwnPage, SetsUpAnAgentAndSaysSo) {
     take_installation();
     emit("claude-install-exit", Json::Object{{"ok", false}, {"code", 6}, {"reason", "no-curl"}});
     words_with("Codex is not installed\nInstall the package nodejs");
+    ASSERT_TRUE(the_shell->act(spec_.label, shell::WindowAction::reload));
+    take("webview_log").answer(Json());
+    words_with("Codex is not installed\nInstall the package nodejs");
     press("Try again");
     take_installation();
     answers_["claude_install_check"] = Json::Object{{"installed", true}};
