@@ -27,7 +27,11 @@ export const asks = {
 
 export const followsAgent = true;
 
-export const events = { "reenroll-state": () => {}, "core-connect-offer": () => {} };
+export const events = {
+  "connect-code-added": ({ server }) => rememberServer(server),
+  "reenroll-state": () => {},
+  "core-connect-offer": () => {},
+};
 
 const nameOffer = ({ server }) => `May your agent join ${server}?`;
 
