@@ -20,7 +20,7 @@ constexpr const char* wanted_events[] = {"object:state-changed:focused", "object
 // The desktop forgets the wish with the connection.
 Owned<GDBusConnection> want_events() {
     common::Clock clock;
-    const common::TimeLimit limit(clock, 500ms);  // a bus that hangs must not hold up the first window
+    const common::TimeLimit limit(clock, 2s);  // a bus that hangs must not hold up the first window for long
     const Owned<GCancellable> late(g_cancellable_new());
     const std::stop_callback cancel(limit.token(), [&] { g_cancellable_cancel(late.get()); });
     const Owned<GDBusConnection> desktop(g_bus_get_sync(G_BUS_TYPE_SESSION, late.get(), nullptr));
