@@ -15,7 +15,18 @@ let seen; // the agent whose terminal is open
 let last = {}; // answers, by the agents' ids
 let outcome = []; // of the last set-up, whose row is gone by then
 
+// A page that is loaded anew during a set-up doesn't hear how it ends, and looks for itself.
+const begun = "local-agent-begun";
+async function hearEnd() {
+  const id = localStorage.getItem(begun);
+  const found = id && (await wyf.invoke("bunting_local_status", { agentId: id }));
+  if (!found?.ready) return;
+  remember(id, Object.keys(names).find((runtime) => found[runtime]?.verify?.installed));
+  localStorage.removeItem(begun);
+}
+
 async function lookAtAll() {
+  if (!isChanging && !plan?.ok) await hearEnd();
   for (const id of Object.keys(known)) {
     if (isChanging || plan?.ok) break;
     last[id] = await wyf.invoke("bunting_local_status", { agentId: id });
@@ -93,12 +104,16 @@ async function setUp(token) {
   localStorage.removeItem(kept); // it is spent
   let result;
   try {
-    result = await change(() => wyf.invoke("bunting_local_install", { reservation, token, resumeSession }));
+    result = await change(() => {
+      localStorage.setItem(begun, id);
+      return wyf.invoke("bunting_local_install", { reservation, token, resumeSession });
+    });
   } catch (problem) {
     return void (outcome = [`${id} could not be set up on ${names[about.runtime]}.`, explain(problem)]);
   } finally {
     plan = undefined;
   }
+  localStorage.removeItem(begun);
   if (result.installed) remember(id, about.runtime);
   else if (isGone(result, about)) remember(id);
   else if (about.served) remember(id, about.served);
