@@ -23,7 +23,8 @@ Lines lines_of(const common::Error& error) {
     return lines;
 }
 
-// By this link the agents' tmux servers are told from the engine's, which end with it.
+}  // namespace
+
 Result<> link_tmux(const engine::Layout& layout) {
     const auto tmux = layout.resolve_engine_resource("engine/bin/tmux");
     if (!tmux) return fail("the bundled tmux is missing from the app: reinstall the app");
@@ -37,6 +38,8 @@ Result<> link_tmux(const engine::Layout& layout) {
     if (error) return fail("link " + link.native() + ": " + platform::system_error_text(error.value()));
     return {};
 }
+
+namespace {
 
 std::optional<Obstacle> find_sign_in_obstacle(engine::Engine& engine, const state::Seat& seat, std::stop_token stop) {
     const auto signed_in = is_local_agent_signed_in(engine, seat.cli, *seat.agent, std::move(stop));

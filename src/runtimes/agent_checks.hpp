@@ -10,8 +10,9 @@
 #include "state/coding_cli.hpp"
 
 namespace engine {
+class Layout;
 struct Engine;
-}
+}  // namespace engine
 
 namespace runtimes {
 
@@ -27,6 +28,9 @@ std::optional<Obstacle> find_cli_obstacle(engine::Engine& engine, const state::S
                                           std::optional<state::CodingCli>& served, std::stop_token stop);
 std::optional<Obstacle> find_antigravity_obstacle(engine::Engine& engine, const std::string& agent, bool has_key,
                                                   std::optional<state::CodingCli>& served, std::stop_token stop);
+
+// Makes the link by which the agents' tmux servers are told from the engine's, which end with it.
+common::Result<> link_tmux(const engine::Layout& layout);
 
 std::string cli_title(state::CodingCli cli);       // as the user knows it
 state::CodingCli other_cli(state::CodingCli cli);  // of Claude Code and Codex

@@ -7,6 +7,7 @@ After a start of the computer it also brings back the agents on this computer th
 
 import json
 import os
+import re
 import shlex
 import signal
 import subprocess
@@ -130,6 +131,29 @@ def registered_at(workspace):
         return (workspace / "state/agent-instances.json").stat().st_mtime_ns
 
 
+def follow_home():
+    """What is written down of these agents names places in the home, and so does the sign-in that they share with the
+    core. Where the home has moved, these are others now.
+    """
+    home, own, place = Path.home(), Path.home() / ".config/wyf-bunting", DATA.relative_to(Path.home()) / "bunting"
+    units = list(own.glob("windows-units/*.service"))
+    programs = [re.search(f"^ExecStart=(/.+)/{re.escape(str(place))}/", unit.read_text(), re.MULTILINE) for unit in units]
+    former = next((found[1] for found in programs if found and found[1] != str(home)), None)
+    if not former or shlex.quote(str(home)) != str(home):
+        return
+
+    def follow(text):
+        return re.sub(rf"(?<![\w./-]){re.escape(former)}/", f"{home}/", text)
+
+    agents = DATA / "bunting/agents"
+    for link in filter(Path.is_symlink, agents.glob("*/codex-home/auth.json")):
+        target = follow(str(link.readlink()))
+        link.unlink()
+        link.symlink_to(target)
+    for file in *agents.glob("*/claude-config/.claude.json"), *own.glob("agents/*/*.conf"), *units:
+        write_private(file, follow(file.read_text()))
+
+
 def workers_of_others():
     """The commands of the agents on this computer that live by themselves, and what each needs to run."""
     for unit in (Path.home() / ".config/wyf-bunting/windows-units").glob("*.service"):
@@ -147,6 +171,8 @@ def workers_of_others():
 
 def bring_back_agents():
     """One whose worker runs already gets no second one: that ends at once."""
+    with suppress(OSError, ValueError):
+        follow_home()
     for command, needs in workers_of_others():
         with suppress(OSError):
             subprocess.Popen(command, start_new_session=True, **needs)
