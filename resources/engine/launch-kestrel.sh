@@ -141,7 +141,8 @@ on_tmux set-option -w -t "=$session:" -u remain-on-exit \; \
 # all that lies beside its program. Size and date tell a program also in a copied home, which has lost its hard links.
 remove_old_versions() {
     local version used
-    used=$(stat -L -c '%s %Y' "$data"/cli/*/bin/* /proc/[0-9]*/exe 2>/dev/null)
+    # A program may run from a network folder whose server has gone, so none is asked.
+    used=$(stat --cached=always -L -c '%s %Y' "$data"/cli/*/bin/* /proc/[0-9]*/exe 2>/dev/null)
     for version in "$data"/cli/{claude/versions,codex/packages/standalone/releases}/*/; do
         [[ ! -d $version || $(find "$version" -type f -exec stat -c '%s %Y' {} + | grep -xF "$used") ]] || rm -rf "$version"
     done
