@@ -101,6 +101,7 @@ common::Result<platform::Command> ConfigScript::State::command_for(const Questio
         command.program = python;
         command.arguments = *std::move(arguments);
         command.environment.emplace_back("PYTHONIOENCODING", "utf-8");
+        command.environment.emplace_back("PYTHONPATH", "");  // the user's own modules may have the names of Python's
         return command;
     }
 

@@ -104,12 +104,15 @@ TEST_F(ConfigScriptTest, TheEnginesOwnPythonAnswersWhatItKnows) {
     std::filesystem::create_directories(folder / "runtime/python/bin");
     std::filesystem::create_symlink("/usr/bin/python3", folder / "runtime/python/bin/python3");
     write(checkout / "src/kestrel_config.py", R"(
+import json
 def resolve_workspace(): return "/wörk"
 def resolve_claude_kestrel_config_dir(): return None
 def find_core_config_dir(type_=None, id_=None):
     return {"type claude": {"value": "/claude"}, "id mine": {"value": "/mine"}}.get(f"type {type_}" if type_ else f"id {id_}")
 )");
     write(checkout / "answer", "echo \"script $* $PATH\"");
+    write(folder / "own/json.py", "this is not Python's");
+    host.environment.set("PYTHONPATH", folder / "own");
     const std::string path = layout.engine_path_env();
     using Pairs = ConfigScript::Pairs;
     const struct {
