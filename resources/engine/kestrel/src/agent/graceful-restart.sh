@@ -11,7 +11,7 @@ export GR_RID=$$-$EPOCHSECONDS
 # One that is still starting has no reply to finish, unless it keeps a message until then.
 is_idle() {
     case $(core_activity) in
-        idle) ;;
+        idle | shell) ;;
         starting) ! on_tmux capture-pane -p -t "=$session:" | grep -qi "waiting for startup" ;;
         *) return 1 ;;
     esac
