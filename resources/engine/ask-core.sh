@@ -12,4 +12,4 @@ if [[ $KESTREL_CORE_RUNTIME == claude ]]; then
 else
     command+=("${codex_alone[@]}" exec --skip-git-repo-check -)
 fi
-cd "$engine/kestrel" && exec timeout -k 2 30m "${command[@]}"
+cd "$workspace/files" && exec timeout -k 2 30m "${command[@]}"
