@@ -161,6 +161,7 @@ std::string measure_page(Bench& bench, const Measure& measure) {
              .title = "",
              .url = url,
              .size = {1240, 894},
+             .is_ours = true,  // else it would hear nothing of the terminal
              .start_script = platform::has_graphics_card() ? "" : "window.hasNoGraphicsCard = true;"});
         measured = measure();
         (*shell)->end(0);

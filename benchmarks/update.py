@@ -62,6 +62,7 @@ with tempfile.TemporaryDirectory(prefix="quill-") as folder, socket.create_serve
     environment = os.environ | {"HOME": f"{root}/home", "TMPDIR": folder, "XDG_RUNTIME_DIR": folder, "TESTS": str(TESTS),
                                 "PROGRAM": os.path.abspath(sys.argv[1]), "PORT1": str(port)}
     subprocess.run(["bash", "-e", TESTS / "cases/updates/prepare"], env=environment, check=True)
+    (root / "cloud/answers.later.json").rename(root / "cloud/answers.json")
     for _ in range(3):
         measure_others(root, port)
         measure_program(root, environment)

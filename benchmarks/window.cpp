@@ -253,6 +253,7 @@ void compare_calls(common::Clock& clock, platform::Children& children) {
     shell::WindowSpec window;
     window.label = "main";
     window.url = fmt::format("http://localhost:{}", (*server)->port());
+    window.is_ours = true;  // else it would hear of no event
     commands::Table table;
     table.add("ui_log", {}, [] {});
     common::Tasks tasks;
