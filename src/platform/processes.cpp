@@ -115,7 +115,9 @@ std::optional<int64_t> process_start_ms(int id) {
 }
 
 std::optional<uint32_t> port_owner(uint16_t port) {
-    return port_owner(port, read_file("/proc/net/tcp").value_or(""), read_file("/proc/net/tcp6").value_or(""));
+    // The system takes milliseconds for each table, and the first comes first.
+    if (const auto owner = port_owner(port, read_file("/proc/net/tcp").value_or(""), "")) return owner;
+    return port_owner(port, "", read_file("/proc/net/tcp6").value_or(""));
 }
 
 std::optional<uint32_t> port_owner(uint16_t port, std::string_view table, std::string_view table6) {
