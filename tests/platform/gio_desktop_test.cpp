@@ -20,7 +20,7 @@
 // The sanitizer does not see the locks of GLib, which is built without it.
 extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
     return "called_from_lib:libglib-2.0.so.0\ncalled_from_lib:libgobject-2.0.so.0\ncalled_from_lib:libgio-2.0.so.0\n"
-           "race:gio_desktop_test.cpp\n";
+           "race:gio_desktop_test.cpp\nrace:bus_service.hpp\n";
 }
 #endif
 
