@@ -165,10 +165,10 @@ end_hanging_tmux() {
     for pid in "${started[@]}"; do end_process "$pid"; done
 }
 
-core_pid() { # none when no core runs
-    local pid dead
-    read -r pid dead < <(on_tmux display-message -p -t "=$session:" '#{pane_pid} #{pane_dead}' 2>/dev/null)
-    [[ ${dead-} == 0 ]] && echo "$pid"
+core_pid() { # none when no core runs; exit code 124: tmux did not say so
+    local answer
+    answer=$(on_tmux display-message -p -t "=$session:" '#{pane_pid} #{pane_dead}' 2>/dev/null) || return
+    [[ $answer == *" 0" ]] && echo "${answer% 0}"
 }
 
 # In one answer of tmux: the core's process and terminal, the settings folder of Claude Code, the terminal's title and,

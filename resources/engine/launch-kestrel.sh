@@ -26,12 +26,15 @@ start_instances
 start_supervisor
 if [[ $replace == 1 ]]; then
     end_hanging_tmux
-elif [[ $(core_pid) ]]; then
-    echo "the core is running"
-    echo "$ready"
-    exit 0
-elif tmux_hangs; then
-    refuse 9 "tmux does not answer; a restart of the core replaces it"
+else
+    # Who gets no answer sees no core, and would end one that works.
+    core=$(core_pid) || (($? != 124)) || core=$(core_pid) || (($? != 124)) ||
+        refuse 9 "tmux does not answer; a restart of the core replaces it"
+    if [[ $core ]]; then
+        echo "the core is running"
+        echo "$ready"
+        exit 0
+    fi
 fi
 
 shared_socket=${KESTREL_SHARED_TMUX_SOCKET:-/tmp/kestrel-tmux.sock}
