@@ -53,7 +53,7 @@ Json claude_auth_status(engine::Engine& engine, const Path& config_dir, Keys key
     platform::Command command = claude_command(engine, *claude, config_dir, stop);
     command.arguments = {"auth", "status", "--json"};
     if (keys == Keys::inherited) command.removed_environment.clear();
-    const auto output = platform::run_with_timeout(engine.host.children, engine.host.clock, command, 10s, stop);
+    const auto output = platform::run_with_timeout(engine.host.children, engine.host.clock, command, 60s, stop);
     return output ? common::parse_json(common::to_utf8(output->out)).value_or({}) : Json();
 }
 
@@ -154,7 +154,7 @@ std::optional<std::string> codex_login_status(engine::Engine& engine, const Path
     if (!codex) return std::nullopt;
     platform::Command command = codex_command(engine, *codex, codex_home, stop);
     command.arguments.insert(command.arguments.end(), {"login", "status"});
-    const auto output = platform::run_with_timeout(engine.host.children, engine.host.clock, command, 10s, stop);
+    const auto output = platform::run_with_timeout(engine.host.children, engine.host.clock, command, 60s, stop);
     return output ? std::optional(all_output(*output)) : std::nullopt;
 }
 
