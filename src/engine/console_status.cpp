@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <memory>
+#include <shared_mutex>
 
 #include "common/text.hpp"
 #include "engine/core_runtime_state.hpp"
@@ -256,7 +257,8 @@ void ConsoleStatusBuilder::apply_core_prereq_reason(ConsoleStatus& status, Codin
 }
 
 void ConsoleStatusBuilder::write_onboarding_rows(const Path& workspace, const ConsoleStatus& status) {
-    if (!is_there(workspace / "state")) return;
+    const std::shared_lock kept(engine_.local_data, std::try_to_lock);
+    if (!kept || !is_there(workspace / "state")) return;
     Json::Object document{{"rows", onboarding_rows(status)}, {"schema_version", 1}};
     std::pair rows(workspace, common::write_json(document));
     std::scoped_lock lock(rows_mutex_);

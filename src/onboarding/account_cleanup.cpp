@@ -171,6 +171,7 @@ StepResult AccountCleanup::remove_local_data(const std::optional<std::filesystem
     const auto guard = engine_.lanes.lock(stop);  // whoever writes a lane comes to his end first
     if (!guard) return {StepOutcome::failed, "the program is ending"};
     engine_.account_leaves.tell({});
+    const std::scoped_lock alone(engine_.local_data);
     const platform::Folders& folders = engine_.host.folders;
     StepResult step = delete_local_account_data(folders.app_data_dir(), workspace, folders.home_dir(), std::move(stop));
     engine_.account_leaves.tell({});  // and what was written meanwhile

@@ -52,6 +52,11 @@ UsageMeter::UsageMeter(engine::Engine& engine, Antigravity antigravity)
             if (has_other_account()) (void)write_usage_snapshot(std::move(stop));
         });
     });
+    engine.account_leaves.add([this](std::stop_token) {
+        const std::scoped_lock lock(writing_);
+        ++accounts_gone_;
+        refresh_loop_started_ = false;  // until the page wants to know again
+    });
 }
 
 std::filesystem::path UsageMeter::snapshot_path() const {
@@ -64,10 +69,11 @@ Result<UsageSnapshot> UsageMeter::collect_usage_snapshot(std::stop_token stop) {
         emit_sample_snapshot_later(variant, 2s);
         return make_sample(variant, 0);
     }
+    const uint64_t gone = accounts_gone_;
     TRY(UsageSnapshot snapshot, write_usage_snapshot(stop));
-    if (!refresh_loop_started_.exchange(true))
-        engine_.tasks.run("usage", [this](std::stop_token stop) {
-            while (engine_.host.clock.sleep(300s, stop)) (void)write_usage_snapshot(stop);
+    if (gone == accounts_gone_ && !refresh_loop_started_.exchange(true))
+        engine_.tasks.run("usage", [this, gone](std::stop_token stop) {
+            while (engine_.host.clock.sleep(300s, stop) && gone == accounts_gone_) (void)write_usage_snapshot(stop);
         });
     return snapshot;
 }
@@ -97,6 +103,7 @@ Json UsageMeter::load_usage_snapshot(std::stop_token stop) {
 }
 
 Result<UsageSnapshot> UsageMeter::write_usage_snapshot(std::stop_token stop) {
+    const uint64_t gone = accounts_gone_;
     const common::WallTime begin = engine_.host.clock.time();
     ProviderUsage claude = read_claude_usage(stop), codex = read_codex_usage(stop);
     // What has ended only because the program quits says nothing about the providers.
@@ -107,6 +114,7 @@ Result<UsageSnapshot> UsageMeter::write_usage_snapshot(std::stop_token stop) {
     for (ProviderUsage* usage : {&claude, &codex}) keep_what_is_known(*usage, known, begin);
     UsageSnapshot snapshot{.fetched_at = common::format_rfc3339(engine_.host.clock.time()),
                            .providers = {claude, codex}};
+    if (gone != accounts_gone_) return snapshot;
     const Json json = common::encode(snapshot);
     if (const auto written =
             platform::write_document(snapshot_path(), json, {.layout = platform::DocumentForm::Layout::pretty});

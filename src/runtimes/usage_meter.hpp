@@ -57,6 +57,7 @@ private:
     UsageFetcher fetcher_;
     std::mutex writing_;  // held from reading what is known to telling what is new
     std::atomic<bool> refresh_loop_started_ = false;
+    std::atomic<uint64_t> accounts_gone_ = 0;  // what was asked before one went isn't written any more
     std::atomic<uint64_t> sample_counter_ = 0;
 };
 

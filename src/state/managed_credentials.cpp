@@ -213,6 +213,8 @@ Result<OutboxRecord> commit_minted_voice_key(const Path& workspace, const Minted
     record.deadline_at_ms = activation_deadline(key.expire_time, old_expiry, now);
     CHECK(edit(workspace, [&](Json::Object& document) -> Result<> {
         const RevisionFences found = read_revision_fences(document);
+        if (found.credential_commit < fences.credential_commit)
+            return fail("stale mint discarded: the workspace is another");
         const auto moved = [](uint64_t from, uint64_t to) { return std::to_string(from) + "->" + std::to_string(to); };
         if (found.preference != fences.preference || found.session != fences.session ||
             found.entitlement != fences.entitlement)

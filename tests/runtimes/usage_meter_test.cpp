@@ -81,6 +81,16 @@ TEST_F(UsageMeterTest, AsksAgainEveryFiveMinutesUntilTheProgramQuits) {
     EXPECT_EQ(seen_events().size(), events);
 }
 
+TEST_F(UsageMeterTest, WritesNothingThatWasAskedBeforeAnAccountWent) {
+    cloud.answers({{"GET /api/oauth/usage", Json::Object{{"body", "{}"}, {"delay", 1}}}});
+    auto usage = std::async(std::launch::async, [&] { return claude_usage(); });
+    EXPECT_TRUE(becomes_true([&] { return !cloud.requests().empty(); }));
+    engine.account_leaves.tell({});
+    remove(file);
+    EXPECT_EQ(usage.get().status, "ok");
+    EXPECT_FALSE(exists(file));
+}
+
 TEST_F(UsageMeterTest, KeepsOldFiguresOfTheSameAccountOnlyAndSaysHowOldTheyAre) {
     const auto sign_in = [&](const char* account, const char* token, const char* organization = "Club") {
         write(folder / "home/claude/.claude.json",

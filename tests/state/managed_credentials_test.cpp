@@ -107,6 +107,9 @@ TEST_F(ManagedCredentialsTest, TakesANewKeyOnlyWhenNothingElseHasChanged) {
     const std::string before = read(file);
     EXPECT_EQ(commit({}, {}), "stale mint discarded: fences moved (pref 0->1, session 0->0, entitlement 0->0)");
     EXPECT_EQ(read(file), before);
+    remove(file);
+    EXPECT_EQ(commit({.credential_commit = 4}, {}), "stale mint discarded: the workspace is another");
+    EXPECT_FALSE(exists(file));  // whoever has his data deleted finds no key again
     write(file, R"({"capabilities":[]})");
     EXPECT_EQ(commit({}, {}), "capabilities is not an object");
     write(file, "");
