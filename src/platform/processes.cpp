@@ -2,8 +2,13 @@
 
 #include <arpa/inet.h>
 #include <fcntl.h>
-#include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <linux/inet_diag.h>
+#include <linux/netlink.h>
+#include <linux/sock_diag.h>
+#include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/socket.h>
 #include <unistd.h>
 extern "C" {  // which the header of this system forgets
 #include <sys/pidfd.h>
@@ -12,6 +17,7 @@ extern "C" {  // which the header of this system forgets
 #include <algorithm>
 #include <charconv>
 #include <filesystem>
+#include <span>
 
 #include "common/text.hpp"
 #include "platform/files.hpp"
@@ -38,6 +44,36 @@ std::optional<ProcessInfo> read_process(const std::filesystem::path& folder) {
     if (text.empty()) text = std::string_view(status).substr(open + 1, close - open - 1);
     process.command = unquoted_forward_slash_path(common::to_utf8(text));
     return process;
+}
+
+// Who listens on a port, in lines as of /proc/net/tcp or tcp6. The system takes milliseconds for each of these, but
+// none for what it is asked for.
+std::string read_listeners(int family, uint16_t port) {
+    struct {
+        nlmsghdr head;
+        inet_diag_req_v2 wanted;
+    } question{};
+    question.head.nlmsg_len = sizeof question;
+    question.head.nlmsg_type = SOCK_DIAG_BY_FAMILY;
+    question.head.nlmsg_flags = NLM_F_REQUEST | NLM_F_DUMP;
+    question.wanted.sdiag_family = static_cast<uint8_t>(family);
+    question.wanted.sdiag_protocol = IPPROTO_TCP;
+    question.wanted.idiag_states = 1 << TCP_LISTEN;
+    question.wanted.id.idiag_sport = htons(port);
+
+    const Descriptor system(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
+    (void)::send(system.get(), &question, sizeof question, 0);
+    std::string lines;
+    alignas(nlmsghdr) char answer[32768];
+    for (ssize_t size; (size = ::recv(system.get(), answer, sizeof answer, MSG_DONTWAIT)) > 0;)
+        for (auto* part = reinterpret_cast<nlmsghdr*>(answer); NLMSG_OK(part, size); part = NLMSG_NEXT(part, size)) {
+            if (part->nlmsg_type == NLMSG_DONE && *static_cast<int*>(NLMSG_DATA(part)) == 0) return lines;
+            if (part->nlmsg_type != SOCK_DIAG_BY_FAMILY) continue;
+            const auto* listener = static_cast<inet_diag_msg*>(NLMSG_DATA(part));
+            const std::span address(listener->id.idiag_src, family == AF_INET ? 1 : 4);
+            lines += fmt::format("0: {:08X}:{:04X} - 0A - - - {}\n", fmt::join(address, ""), port, listener->idiag_uid);
+        }
+    return read_file(family == AF_INET ? "/proc/net/tcp" : "/proc/net/tcp6").value_or("");  // it can't be asked
 }
 
 }  // namespace
@@ -115,9 +151,7 @@ std::optional<int64_t> process_start_ms(int id) {
 }
 
 std::optional<uint32_t> port_owner(uint16_t port) {
-    // The system takes milliseconds for each table, and the first comes first.
-    if (const auto owner = port_owner(port, read_file("/proc/net/tcp").value_or(""), "")) return owner;
-    return port_owner(port, "", read_file("/proc/net/tcp6").value_or(""));
+    return port_owner(port, read_listeners(AF_INET, port), read_listeners(AF_INET6, port));
 }
 
 std::optional<uint32_t> port_owner(uint16_t port, std::string_view table, std::string_view table6) {

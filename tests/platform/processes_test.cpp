@@ -1,6 +1,9 @@
 #include "platform/processes.hpp"
 
+#include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <netdb.h>
+#include <unistd.h>
 
 namespace platform {
 namespace {
@@ -30,6 +33,27 @@ TEST(PortOwner, IsWhoeverGetsWhatIsSentToThisComputer) {
     };
     for (const auto& [table, table6, owner] : cases)
         EXPECT_EQ(port_owner(7843, head + table, head + table6), owner) << table << table6;
+}
+
+TEST(PortOwner, IsKnownAsLongAsSomebodyListens) {
+    for (const char* address : {"127.0.0.1", "::1"}) {
+        addrinfo wanted{};
+        wanted.ai_socktype = SOCK_STREAM;
+        addrinfo* place = nullptr;
+        ASSERT_EQ(::getaddrinfo(address, "0", &wanted, &place), 0);
+        Descriptor socket(::socket(place->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        const bool is_bound = ::bind(socket.get(), place->ai_addr, place->ai_addrlen) == 0;
+        if (!is_bound && place->ai_family == AF_INET6) continue;  // not every computer has it
+        ASSERT_TRUE(is_bound && ::getsockname(socket.get(), place->ai_addr, &place->ai_addrlen) == 0);
+        const uint16_t port = ntohs(reinterpret_cast<sockaddr_in*>(place->ai_addr)->sin_port);  // also that of IPv6
+        ::freeaddrinfo(place);
+
+        EXPECT_EQ(port_owner(port), std::nullopt) << address;
+        ASSERT_EQ(::listen(socket.get(), 1), 0);
+        EXPECT_EQ(port_owner(port), ::geteuid()) << address;
+        socket = {};
+        EXPECT_EQ(port_owner(port), std::nullopt) << address;
+    }
 }
 
 }  // namespace
