@@ -45,10 +45,7 @@ void Windows::show_main() {
         (void)shell_.act("main", action);
 }
 
-bool Windows::main_is_shown() const {
-    const auto state = shell_.state("main");
-    return state && state->visible && !state->minimized;
-}
+bool Windows::main_is_shown() const { return shell_.is_shown("main"); }
 
 void Windows::create_glance(bool visible) {
     const auto outcome = shell_.open_window({

@@ -4,6 +4,11 @@
 
 namespace shell {
 
+bool Shell::is_shown(const std::string& label) const {
+    const auto window = state(label);
+    return window && window->visible && !window->minimized;
+}
+
 std::optional<Monitor> Shell::primary_monitor() const {
     const auto all = monitors();
     return all.empty() ? std::nullopt : std::optional(all.front());

@@ -171,6 +171,8 @@ public:
     virtual common::Result<> open_window(WindowSpec spec) = 0;
     virtual std::vector<std::string> windows() const = 0;
     virtual std::optional<WindowState> state(const std::string& label) const = 0;  // none without such a window
+    // Neither hidden nor minimized. Costs next to nothing, unlike all that state() knows.
+    virtual bool is_shown(const std::string& label) const;
     virtual common::Result<> act(const std::string& label, WindowAction action) = 0;
     // What the desktop gave for the person's click outside our windows. On Wayland, only with that does the next window
     // that is shown and gets the focus come to the front by itself.

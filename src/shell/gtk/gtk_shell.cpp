@@ -149,6 +149,7 @@ public:
     common::Result<> open_window(WindowSpec spec) override;
     std::vector<std::string> windows() const override;
     std::optional<WindowState> state(const std::string& label) const override;
+    bool is_shown(const std::string& label) const override;
     common::Result<> act(const std::string& label, WindowAction action) override;
     void note_activation(const std::string& token) override;
     common::Result<> resize(const std::string& label, Size size) override;
@@ -501,6 +502,14 @@ std::optional<WindowState> GtkShell::state(const std::string& label) const {
         return state_of(found->second);
     };
     return thread_->run(read).value_or(std::nullopt);
+}
+
+bool GtkShell::is_shown(const std::string& label) const {
+    const auto look = [&] {
+        const auto found = windows_.find(label);
+        return found != windows_.end() && gtk::is_shown(found->second);
+    };
+    return thread_->run(look).value_or(false);
 }
 
 common::Result<> GtkShell::change(const std::string& label, const std::function<void(Window&)>& change) {

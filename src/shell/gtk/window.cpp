@@ -230,6 +230,12 @@ WindowState state_of(const Window& window) {
     return state;
 }
 
+bool is_shown(const Window& window) {
+    GtkWidget* frame = GTK_WIDGET(window.frame);
+    GdkWindow* surface = gtk_widget_get_window(frame);
+    return gtk_widget_get_visible(frame) && !(surface && gdk_window_get_state(surface) & GDK_WINDOW_STATE_ICONIFIED);
+}
+
 void close(const Window& window) {
     // WebKit would end the program if it still showed something in full screen, or were just leaving that.
     if (window.was_fullscreen_by_page) webkit_web_view_terminate_web_process(window.page);

@@ -39,6 +39,7 @@ void leave_fullscreen(Window& window);      // for a page that has ended there
 void set_background(const Window& window);  // also after a change of the theme
 bool is_dark_theme(const char* name);       // by itself, whatever the setting for dark ones makes of it
 WindowState state_of(const Window& window);
+bool is_shown(const Window& window);
 // `activation` is what the desktop gave for the person's click, if he clicked outside our windows. The focus uses it
 // up.
 void act(Window& window, WindowAction action, std::string& activation);
