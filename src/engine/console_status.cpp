@@ -134,8 +134,7 @@ const CoreSocketDiscovery& ConsoleStatusBuilder::find_core() {
     if (core_.settings == settings && now - core_.since < 45s && platform::is_alive(core_.process)) return core_.found;
     core_ = {settings, now, engine_.core.discover_core_socket(), {}};
     // One that was found elsewhere may have to give way to ours.
-    if (core_.found.live == core_.found.configured)
-        core_.process = platform::open_process(engine_.core.core_agent_pid(core_.found.configured).value_or(0));
+    if (core_.found.live == core_.found.configured) core_.process = platform::open_process(core_.found.agent);
     return core_.found;
 }
 

@@ -252,17 +252,19 @@ std::optional<std::string> CoreSession::core_agent_pane_target(const std::string
 }
 
 CoreSocketInfo CoreSession::core_socket_info() {
-    const auto is_live = [this](const std::string& socket) { return core_agent_pid(socket).has_value(); };
+    const auto look = [this](const std::string& socket) {
+        const int agent = core_agent_pid(socket).value_or(0);
+        return CoreSocketInfo{socket, agent != 0, agent};
+    };
     if (const auto checkout = preferences_.read_runtime_core_path()) {
         const std::string text = config_.config_script_json_cached(*checkout)["socket"].text_or("");
         const std::string_view named = common::trim(text);
         const std::string socket = named.empty() ? shared_socket_ : std::string(named);
-        return {socket, is_live(socket)};
+        return look(socket);
     }
     const std::string own = core_tmux_socket();
-    if (is_live(own)) return {own, true};
-    if (own == shared_socket_) return {own, false};
-    if (is_live(shared_socket_)) return {shared_socket_, true};
+    if (const auto info = look(own); info.agent_live || own == shared_socket_) return info;
+    if (const auto info = look(shared_socket_); info.agent_live) return info;
     return {!core_session_alive(own) && core_session_alive(shared_socket_) ? shared_socket_ : own, false};
 }
 
@@ -292,7 +294,7 @@ bool CoreSession::is_responsive(const std::string& socket) {
 
 CoreSocketDiscovery CoreSession::discover_core_socket() {
     const CoreSocketInfo configured = core_socket_info();
-    if (configured.agent_live) return {configured.socket, configured.socket};
+    if (configured.agent_live) return {configured.socket, configured.socket, false, configured.agent};
     // While ours starts or restarts, an agent on another socket must not take its place.
     if (platform::is_file_locked(layout_.launch_lock())) return {configured.socket, std::nullopt};
     bool unresponsive_agent = false;

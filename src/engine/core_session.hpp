@@ -25,12 +25,14 @@ inline constexpr std::string_view core_session = "kestrel-core";
 struct CoreSocketInfo {
     std::string socket;
     bool agent_live = false;
+    int agent = 0;  // its process
 };
 
 struct CoreSocketDiscovery {
     std::string configured;
     std::optional<std::string> live;  // where the core was found
     bool unresponsive_agent = false;  // one runs behind a socket that does not answer
+    int agent = 0;                    // the process of a core on the configured one
 };
 
 struct CoreAgentStart {

@@ -82,9 +82,9 @@ common::Result<uint64_t> CoreViewer::attach_core_terminal(shell::ChannelHandle o
 
 // The agent's status tells also of a core that runs elsewhere, and the page shows the one of which it tells.
 std::string CoreViewer::find_core() {
-    const auto [socket, agent_live] = engine_.core.core_socket_info();
-    if (agent_live || engine_.core.core_session_alive(socket)) return socket;
-    return engine_.core.discover_core_socket().live.value_or(socket);
+    const engine::CoreSocketInfo core = engine_.core.core_socket_info();
+    if (core.agent_live || engine_.core.core_session_alive(core.socket)) return core.socket;
+    return engine_.core.discover_core_socket().live.value_or(core.socket);
 }
 
 common::Result<std::unique_ptr<shell::PageTerminal>> CoreViewer::start_client(const std::string& socket,
