@@ -1,6 +1,8 @@
 #include "supervision/sidecar.hpp"
 
 #include <fcntl.h>
+#include <poll.h>
+#include <sys/inotify.h>
 
 #include <array>
 #include <mutex>
@@ -11,6 +13,8 @@
 #include "engine/engine.hpp"
 #include "platform/descriptor.hpp"
 #include "platform/output_lines.hpp"
+#include "platform/processes.hpp"
+#include "platform/wake.hpp"
 #include "state/agent_activation.hpp"
 #include "supervision/script_runner.hpp"
 
@@ -51,8 +55,17 @@ void log(std::string_view line) { common::log("sidecar-supervisor: " + std::stri
 class Output {
 public:
     explicit Output(const std::filesystem::path& file) : file_(::open(file.c_str(), O_RDWR | O_CLOEXEC)) {
+        is_watched_ = ::inotify_add_watch(changes_.get(), file.c_str(), IN_MODIFY) >= 0;
         std::error_code ignored;
         std::filesystem::remove(file, ignored);
+    }
+
+    // Until there is more, the sidecar has ended, or somebody wakes us.
+    void wait(const Descriptor& sidecar, const platform::Wake& wake) {
+        pollfd events[] = {{changes_.get(), POLLIN, 0}, {sidecar.get(), POLLIN, 0}, wake.wait()};
+        ::poll(events, std::size(events), is_watched_ ? -1 : 1000);  // the system may have too much to watch
+        std::array<char, 4096> seen;
+        while (::read(changes_.get(), seen.data(), seen.size()) > 0) continue;
     }
 
     void log_new_lines() {
@@ -71,6 +84,8 @@ public:
 
 private:
     const Descriptor file_;
+    const Descriptor changes_{::inotify_init1(IN_CLOEXEC | IN_NONBLOCK)};
+    bool is_watched_ = false;
     off_t size_ = 0;  // of what was read
     platform::OutputLines lines_{log};
 };
@@ -130,12 +145,18 @@ common::Result<> Sidecar::spawn_sidecar_supervisor(CoreLaunch core_launch, When 
         const std::shared_ptr<Child> child = *std::move(started);
         listener->replace(child);
         const auto output = std::make_shared<Output>(command.output_file);
-        tasks.run("sidecar", [&host, listener, child, output](std::stop_token stop) {
-            std::optional<platform::Exit> exit;
-            while (!exit && !stop.stop_requested()) {
-                exit = child->wait(common::TimeLimit(host.clock, 1s, stop).token());
+        tasks.run("sidecar", [listener, child, output](std::stop_token stop) {
+            auto wake = platform::Wake::create();
+            const std::stop_callback on_stop(stop, [&] {
+                if (wake) wake->notify();
+            });
+            const Descriptor process = platform::open_process(child->id());
+            while (wake && platform::is_alive(process) && !stop.stop_requested()) {
                 output->log_new_lines();
+                output->wait(process, *wake);
             }
+            output->log_new_lines();
+            const std::optional<platform::Exit> exit = child->wait(stop);
             if (!exit) return;
             output->log_rest();
             listener->forget(child);
