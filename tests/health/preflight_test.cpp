@@ -174,11 +174,11 @@ TEST_F(PreflightTest, TellsWhyTheRelayCannotBeReached) {
         server.answers({{"GET /relay/v1/tasks", answer}, {"GET /relay/v1/events", Json::Object{{"status", 401}}}});
         EXPECT_EQ(reason(look("relay", {Stage::connect})), expected);
     }
-    relay_at("http://localhost:1/");
+    relay_at("http://127.0.0.1:1/");
     EXPECT_EQ(look("relay", {}),
-              R"(warn {"proxy":false,"reason":"wyf-blocked","relay":"localhost:1","routes":[)"
+              R"(warn {"proxy":false,"reason":"wyf-blocked","relay":"127.0.0.1:1","routes":[)"
               R"({"error":"refused","route":"/v1/tasks?wait=0"},{"error":"refused","route":"/v1/events"}]})");
-    addresses.portal_page = "http://localhost:1/";
+    addresses.portal_page = "http://127.0.0.1:1/";
     EXPECT_EQ(reason(look("relay", {Stage::connect})), "block no-internet");
 
     // A lane's own address counts as long as it leads to the same server.

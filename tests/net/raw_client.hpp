@@ -13,8 +13,10 @@
 class RawClient {
 public:
     explicit RawClient(uint16_t port, const char* address = "127.0.0.1") {
+        addrinfo numeric{};  // else it finds no "::1" where the network has only IPv4
+        numeric.ai_flags = AI_NUMERICHOST;
         addrinfo* found = nullptr;
-        ::getaddrinfo(address, std::to_string(port).c_str(), nullptr, &found);
+        ::getaddrinfo(address, std::to_string(port).c_str(), &numeric, &found);
         const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> place(found, ::freeaddrinfo);
         socket_ = platform::Descriptor(::socket(place->ai_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
         connected_ = ::connect(socket_.get(), place->ai_addr, place->ai_addrlen) == 0;
