@@ -175,9 +175,7 @@ CeremonyCheck::Ceremony CeremonyCheck::read_ceremony(const std::filesystem::path
 
     const std::string text = platform::read_file(workspace / "state/watch-tasks-stream.pid").value_or("");
     const auto id = common::parse_unsigned(common::trim(text));
-    std::error_code error;
-    if (id > 0 && *id <= INT32_MAX)
-        ceremony.is_watcher_alive = std::filesystem::exists("/proc/" + std::to_string(*id), error);
+    if (id > 0 && *id <= INT32_MAX) ceremony.is_watcher_alive = platform::is_process_alive(*id);
     return ceremony;
 }
 
