@@ -28,21 +28,26 @@ release: package
 	@tools/announce_package.sh build/quill_*.deb build/latest.json "$$NOTES"
 	@echo "Publish both: $$(ls build/quill_*.deb) build/latest.json"
 
+# What this computer doesn't let them do is told last.
+run_tests = @trap 'grep -s ^Skipped $(1)/Testing/Temporary/LastTest.log || true' EXIT; \
+    ctest --test-dir $(1) --output-on-failure $(2)
+
 test:
 	@tools/install_dependencies.sh test
 	$(cmake) -G Ninja -B build
 	$(cmake) --build build
-	ctest --test-dir build --output-on-failure --parallel 4
+	$(call run_tests,build,--parallel 4)
 
 # The same tests with the address and undefined-behaviour sanitizers, and the lowest folders with the thread sanitizer.
+test-sanitizers: export QUILL_TEST_PATIENCE = 3
 test-sanitizers:
 	@tools/install_dependencies.sh test
-	$(cmake) -G Ninja -B build-address -DQUILL_SANITIZE=address,undefined
-	$(cmake) --build build-address
-	QUILL_TEST_PATIENCE=3 ctest --test-dir build-address --output-on-failure --parallel 4
 	$(cmake) -G Ninja -B build-thread -DQUILL_SANITIZE=thread
 	$(cmake) --build build-thread --target test_common test_platform
-	ctest --test-dir build-thread --output-on-failure --tests-regex '^(common|platform)$$'
+	$(call run_tests,build-thread,--tests-regex '^(common|platform)$$')
+	$(cmake) -G Ninja -B build-address -DQUILL_SANITIZE=address,undefined
+	$(cmake) --build build-address
+	$(call run_tests,build-address,--parallel 4)
 
 benchmarks := redaction http ui_server engine_copy window terminal diagnostics preflight reset_plan screen screens lanes claude_history \
 	own_conversations room_apps voice local_data

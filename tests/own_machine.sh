@@ -5,7 +5,14 @@
 #
 #     tests/own_machine.sh hs.example bash -c '
 #         tests/cloud/server.py "$MACHINE" --port 443 --https; curl https://hs.example'
+#
+# Without a command it only tells, by its exit code, whether there can be one: in many a container there can't.
 set -euo pipefail
+
+if (($# == 0)); then
+    [[ $(LC_ALL=C bwrap --unshare-net --dev-bind / / true 2>&1) != *namespace*@(not permitted|does not|exceeded)* ]]
+    exit
+fi
 
 names=$1
 shift

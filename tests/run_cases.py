@@ -170,7 +170,7 @@ def play(program_path, folder, root):
                         raise Failure("came all the same")
                 else:
                     raise Failure("starts with none of → ← ✗ $ #")
-            except (Failure, OSError, ValueError) as failure:
+            except (Failure, OSError, ValueError, subprocess.TimeoutExpired) as failure:
                 raise Failure(f"{folder.name}/talk:{number}: {line}\n  {failure}") from None
         program.process.stdin.close()
         code = program.process.wait(LIMIT)
@@ -237,13 +237,20 @@ def run(program_path, folder):
 def main():
     program_path, *names = sys.argv[1:]
     folders = [CASES / name for name in names] or sorted(path.parent for path in CASES.glob("*/talk"))
+    skipped = [folder for folder in folders if (folder / "servers").exists()]
+    if skipped and ("MACHINE" in os.environ or subprocess.run([CASES.parent / "own_machine.sh"]).returncode == 0):
+        skipped = []
+    folders = [folder for folder in folders if folder not in skipped]
     with concurrent.futures.ThreadPoolExecutor(8) as pool:
         outcomes = list(pool.map(lambda folder: run(os.path.abspath(program_path), folder), folders))
     for folder, failure in zip(folders, outcomes):
         print(f"{'failed' if failure else 'passed'}: {folder.name}" + (f"\n{failure}" if failure else ""))
     failed = sum(outcome is not None for outcome in outcomes)
-    print(f"{len(outcomes) - failed} passed, {failed} failed")
-    sys.exit(failed > 0 or not outcomes)
+    if skipped:  # `make test` ends with this line
+        names = ", ".join(folder.name for folder in skipped)
+        print(f"Skipped, since bwrap may make no namespaces here, as in many a container: the cases {names}")
+    print(f"{len(outcomes) - failed} passed, {failed} failed" + (f", {len(skipped)} skipped" if skipped else ""))
+    sys.exit(failed > 0 or not outcomes + skipped)
 
 
 main()

@@ -4,7 +4,8 @@
 # Takes the screen from the real program, as a logout does. Nothing that it has started may stay behind.
 set -euo pipefail
 here=$(cd "$(dirname "$0")/.." && pwd)
-[[ ${MACHINE-} ]] || exec "$here/own_machine.sh" hs.example "$0" "$@"
+# Beside a quill that somebody uses it finds its ports taken. A container that can have no machine hardly has one.
+[[ ${MACHINE-} ]] || ! "$here/own_machine.sh" || exec "$here/own_machine.sh" hs.example "$0" "$@"
 
 folder=$(mktemp -d)
 trap '(left || true) | xargs --no-run-if-empty kill -9; rm -rf "$folder"' EXIT
