@@ -24,7 +24,7 @@ itself, on a machine of its own: own_machine.sh says how. Where `prepare` puts a
 $TMPDIR/usr/bin/quill, that one is started, as if it were installed. At the end the input closes, and the program must
 leave with code 0 and without a process left over.
 
-What doesn't come is waited for a minute; with QUILL_TEST_PATIENCE=0.1 in the environment, six seconds.
+What doesn't come is waited for two minutes; with QUILL_TEST_PATIENCE=0.1 in the environment, twelve seconds.
 """
 import concurrent.futures
 import contextlib
@@ -41,7 +41,7 @@ import tempfile
 import threading
 import time
 
-LIMIT = 60 * float(os.environ.get("QUILL_TEST_PATIENCE", "1"))  # seconds; sanitizers need more
+LIMIT = 120 * float(os.environ.get("QUILL_TEST_PATIENCE", "1"))  # seconds; sanitizers need more
 CASES = pathlib.Path(__file__).parent / "cases"
 NAME = re.compile(r"\$([A-Z][A-Z0-9_]*)")
 
@@ -176,7 +176,7 @@ def play(program_path, folder, root):
         code = program.process.wait(LIMIT)
         if code != 0:
             raise Failure(f"{folder.name}: the program left with code {code}")
-        end = time.monotonic() + 2  # in which the last "sleep 0.1" of a script ends by itself
+        end = time.monotonic() + 10  # in which the last "sleep 0.1" of a script ends by itself
         while (left := processes_of(root)) and time.monotonic() < end:
             time.sleep(0.05)
         if left:

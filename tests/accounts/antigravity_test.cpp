@@ -51,7 +51,7 @@ protected:
 TEST_F(AntigravityTest, ChangesBetweenAccountsThatItHasSeen) {
     sign_in("ann@a.org", "ann's");
     EXPECT_EQ(list(), "ann@a.org* ");
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));  // the files' own times tell which is later
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // the files' own times tell which is later
     sign_in("bob@a.org", "bob's");
     EXPECT_EQ(list(), "bob@a.org* ann@a.org ");
 

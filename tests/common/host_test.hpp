@@ -8,6 +8,7 @@
 #include <string>
 #include <thread>
 
+#include "patience.hpp"
 #include "platform/files.hpp"
 #include "platform/host.hpp"
 #include "recording_desktop.hpp"
@@ -29,14 +30,6 @@ protected:
         testing::internal::CaptureStderr();
         work();
         return testing::internal::GetCapturedStderr();
-    }
-    // What real processes do takes real time.
-    static bool becomes_true(const std::function<bool()>& condition) {
-        for (int tries = 0; tries < 2000; ++tries) {
-            if (condition()) return true;
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
-        return false;
     }
 
     const TemporaryFolder folder;

@@ -1,11 +1,11 @@
 #pragma once
 // A page that takes the output of a terminal.
 
-#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <string>
 
+#include "patience.hpp"
 #include "shell/call.hpp"
 
 // Takes all output, unless the page is too slow for it or gone.
@@ -37,7 +37,7 @@ public:
     }
     bool shows(std::string_view text) {
         std::unique_lock lock(mutex_);
-        return changed_.wait_for(lock, std::chrono::seconds(20), [&] { return output_.contains(text); });
+        return changed_.wait_for(lock, patience, [&] { return output_.contains(text); });
     }
 
 private:

@@ -1,11 +1,12 @@
 #pragma once
 // What other threads bring a test, in its order.
 
-#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
 #include <stdexcept>
+
+#include "patience.hpp"
 
 template <class T>
 class Queue {
@@ -25,8 +26,8 @@ public:
     }
     T pop() {
         std::unique_lock lock(mutex_);
-        if (!changed_.wait_for(lock, std::chrono::minutes(1), [&] { return !items_.empty(); }))
-            throw std::runtime_error("nothing came for a minute");
+        if (!changed_.wait_for(lock, patience, [&] { return !items_.empty(); }))
+            throw std::runtime_error("nothing came");
         T item = std::move(items_.front());
         items_.pop_front();
         return item;

@@ -23,8 +23,7 @@ protected:
         return status->session + " after " + std::to_string(*status->gateway_sample_age_s);
     }
     bool builds_become(int count) {
-        for (int tries = 0; tries < 1000 && builds != count; ++tries) std::this_thread::sleep_for(1ms);
-        return builds == count;
+        return becomes_true([&] { return builds == count; });
     }
 
     common::Clock clock;

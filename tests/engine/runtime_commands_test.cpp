@@ -89,7 +89,7 @@ TEST_F(RuntimeCommandsTest, AChoiceCountsForTheNextCallWhileOthersAreStillToldOf
     };
     auto choice = start("set_core_runtime", {{"runtime", "codex"}});
     auto next = start("get_core_runtime", common::Json::Object());
-    EXPECT_EQ(next.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    EXPECT_EQ(next.wait_for(patience), std::future_status::ready);
     may_end.notify();
     EXPECT_EQ(next.get() + choice.get(), R"("codex""codex")");
 }

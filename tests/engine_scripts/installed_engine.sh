@@ -32,8 +32,8 @@ check() { # what is expected, command ...
         ((++failures))
     fi
 }
-becomes() { # command ...; what processes do takes a moment
-    for _ in {1..200}; do
+becomes() { # command ...; what processes do takes a moment, and far longer on a slow or busy computer
+    for _ in {1..1200}; do
         "$@" && return
         sleep 0.1
     done

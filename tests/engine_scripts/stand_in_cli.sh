@@ -31,7 +31,7 @@ say() { # busy|idle
 case "$*" in
     --version) echo "stand-in" ;;
     "auth status"* | *"login status")
-        [[ ! -e $(dirname "$0")/hanging ]] || { touch "$(dirname "$0")/asked" && exec sleep 100; }
+        [[ ! -e $(dirname "$0")/hanging ]] || { touch "$(dirname "$0")/asked" && exec sleep 1000; }
         [[ -e $(dirname "$0")/signed-out ]] && is_in=false || is_in=true
         if [[ $* == auth* && $is_in == false && ${ANTHROPIC_API_KEY-} ]]; then
             echo '{"loggedIn": true, "apiKeySource": "ANTHROPIC_API_KEY"}'
@@ -48,7 +48,7 @@ case "$*" in
         [[ $sign_in != *old* ]] || sed -i 's/old/new/' "$file"
         [[ $sign_in != *refused* ]] || { echo "API Error: 401" && exit 1; }
         [[ $sign_in != *limited* ]] || { echo "You've hit your limit ∙ resets 3pm." && exit 1; }
-        [[ $sign_in != *slow* ]] || { touch "$(dirname "$0")/asked" && sleep 100; }
+        [[ $sign_in != *slow* ]] || { touch "$(dirname "$0")/asked" && sleep 1000; }
         echo "you asked: $(cat)"
         ;;
     *)

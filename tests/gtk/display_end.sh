@@ -14,7 +14,7 @@ mkdir -m 700 "$HOME" "$XDG_RUNTIME_DIR"
 "$here/engine_scripts/stand_in_cli.sh" "$HOME/.local/share/tessel.wyf.app" claude
 
 wait_for() { # what, command
-    for _ in {1..600}; do
+    for _ in {1..1200}; do
         ! "${@:2}" || return 0
         sleep 0.1
     done

@@ -61,7 +61,7 @@ protected:
     Call take(std::string_view name) {
         const auto start = the_clock.now();
         for (;;) {
-            if (the_clock.now() - start > 20s)
+            if (the_clock.now() - start > patience)
                 throw std::runtime_error("waited in vain for " + std::string(name) + " while the page says\n" + words_);
             Call call = calls.pop();
             ++calls_[call.name];
@@ -88,7 +88,7 @@ protected:
         do {
             words_ = *answer("words").as_text();
             if (words_.contains(wanted) && (unwanted.empty() || !words_.contains(unwanted))) return words_;
-        } while (the_clock.now() - start < 20s);
+        } while (the_clock.now() - start < patience);
         throw std::runtime_error(
             fmt::format("waited in vain for “{}” without “{}” while the page says\n{}", wanted, unwanted, words_));
     }

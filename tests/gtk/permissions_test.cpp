@@ -94,7 +94,7 @@ TEST_F(GtkShell, AStrangersWindowRecordsOnlyWhenThePersonAllowsIt) {
         while (!has_microphone) std::this_thread::sleep_for(1ms);  // else WebKit finds none, and asks nobody
         ready.answer(Json());
         for (const auto start = the_clock.now(); answer && calls.empty(); std::this_thread::sleep_for(50ms)) {
-            ASSERT_LT(the_clock.now() - start, 60s);
+            ASSERT_LT(the_clock.now() - start, patience);
             as_user(answer);
         }
         EXPECT_EQ(calls.pop().arguments, (Json::Array{heard, heard}));

@@ -15,7 +15,7 @@ protected:
     // Another program's, too: the desktop takes a moment to hear that it lets them go.
     void grab(Shortcuts& shortcuts, const std::string& text) {
         const auto note = [this, text] { presses_.push(text); };
-        const common::TimeLimit limit(the_clock, 60s);
+        const common::TimeLimit limit(the_clock, patience);
         while (!shortcuts.grab(*platform::parse_shortcut(text), note))
             ASSERT_TRUE(the_clock.sleep(10ms, limit.token())) << text;
     }

@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 
 #include "../common/own_display.hpp"
+#include "../common/patience.hpp"
 #include "../common/temporary_folder.hpp"
 #include "platform/files.hpp"
 
@@ -40,9 +41,10 @@ TEST(ClipRecorder, LosesNothingWhenItIsKilled) {
             for (size_t place = 0; (place = bytes.find("moof", place)) != std::string::npos; ++place) ++count;
             return count;
         };
-        for (int tries = 0; tries < 1000 && is_killed && seconds_of_film() < 1; ++tries)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        if (is_killed) ::kill(recorder, SIGKILL);
+        if (is_killed) {
+            becomes_true([&] { return seconds_of_film() > 0; });
+            ::kill(recorder, SIGKILL);
+        }
         ::close(input[1]);
         int status = 0;
         ::waitpid(recorder, &status, 0);

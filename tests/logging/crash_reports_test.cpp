@@ -122,7 +122,7 @@ TEST_F(CrashReportsTest, SendsWhatIsLeftUntilTheCollectorFails) {
         {{{"status", 429}}, {"4.json", "5.json"}},
         {{{"status", 307}, {"headers", Json::Object{{"Location", other.address() + "/collect"}}}},
          {"4.json", "5.json"}},
-        {{{"delay", 60}}, {"4.json", "5.json"}},
+        {{{"delay", 1000}}, {"4.json", "5.json"}},
         {{{"status", 400}}, {}},
     };
     for (const auto& [answer, left] : cases) {
@@ -141,7 +141,7 @@ TEST_F(CrashReportsTest, SendsWhatIsLeftUntilTheCollectorFails) {
 
 TEST_F(CrashReportsTest, BreaksOffWhenTheUserObjects) {
     Cloud collector;
-    collector.answers({{"POST /collect", Json::Object{{"delay", 60}}}});
+    collector.answers({{"POST /collect", Json::Object{{"delay", 1000}}}});
     plant("1.json", 0);
     Launch launch(host, config(collector.address() + "/collect"));
     EXPECT_TRUE(launch.reports.set_opt_out(false));

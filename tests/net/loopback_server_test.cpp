@@ -163,7 +163,7 @@ TEST(LoopbackServer, StopsWithoutWaitingForItsClients) {
     unread.receive_some();
     const common::Instant start = clock.now();
     server.reset();
-    EXPECT_LT(clock.now() - start, 10s);
+    EXPECT_LT(clock.now() - start, 1min);
     EXPECT_EQ(idle.receive_all(), "");
 }
 

@@ -11,6 +11,7 @@
 #include <sstream>
 #include <thread>
 
+#include "../common/patience.hpp"
 #include "../common/temporary_folder.hpp"
 #include "common/wait.hpp"
 #include "platform/files.hpp"
@@ -20,15 +21,6 @@ namespace platform {
 namespace {
 
 using namespace std::chrono_literals;
-
-// What real processes do takes real time.
-bool becomes_true(const std::function<bool()>& condition) {
-    for (int tries = 0; tries < 2000; ++tries) {
-        if (condition()) return true;
-        std::this_thread::sleep_for(10ms);
-    }
-    return false;
-}
 
 bool runs(int id) {
     return std::ranges::any_of(list_processes(), [&](const ProcessInfo& process) {
@@ -87,7 +79,7 @@ TEST_F(ChildrenTest, AtItsLimitAChildIsEndedAsAsked) {
         const auto started = std::chrono::steady_clock::now();
         clock.advance(60s);
         const auto result = output.get();
-        EXPECT_LT(std::chrono::steady_clock::now() - started, 10s);
+        EXPECT_LT(std::chrono::steady_clock::now() - started, patience);
         ASSERT_FALSE(result);
         EXPECT_EQ(result.error().text, "timed out after 60s");
         EXPECT_EQ(result.error().kind, common::ErrorKind::timed_out);

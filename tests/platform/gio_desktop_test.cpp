@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "../common/bus_service.hpp"
+#include "../common/patience.hpp"
 #include "../common/temporary_folder.hpp"
 #include "platform/files.hpp"
 #include "platform/login_session.hpp"
@@ -86,8 +87,7 @@ protected:
 
     static std::filesystem::path opened() { return *folder_ / "opened"; }
     static std::string wait_for_opener() {
-        for (int tries = 0; tries < 1000 && !std::filesystem::exists(opened()); ++tries)
-            std::this_thread::sleep_for(10ms);
+        becomes_true([] { return std::filesystem::exists(opened()); });
         const std::string text = read_file(opened()).value_or("nothing");
         std::filesystem::remove(opened());
         return text;
@@ -168,13 +168,12 @@ TEST_F(GioDesktopTest, TellsThatTheComputerHasSlept) {
         watch_wake_ups(
             clock, [&] { ++wake_ups; }, stop);
     });
-    for (int tries = 0; tries < 1000 && wake_ups == 0; ++tries) {  // until it listens
+    EXPECT_TRUE(becomes_true([&] {  // once it listens
         g_dbus_connection_emit_signal(login.connection(), nullptr, "/org/freedesktop/login1",
                                       "org.freedesktop.login1.Manager", "PrepareForSleep", g_variant_new("(b)", FALSE),
                                       nullptr);
-        std::this_thread::sleep_for(10ms);
-    }
-    EXPECT_GT(wake_ups, 0);
+        return wake_ups > 0;
+    }));
 }
 
 }  // namespace

@@ -115,7 +115,7 @@ TEST_F(NetworkEnvironmentTest, GivesWhatItFindsToAllWhoHaveNothingOfTheirOwn) {
         EXPECT_TRUE(host_.environment.get("NO_PROXY"));
     }
 
-    install_reg(enabled + "late:1'\nexec sleep 60\n");
+    install_reg(enabled + "late:1'\nexec sleep 1000\n");
     {
         const std::jthread mover([&] { host_.clock.advance(2s); });
         EXPECT_EQ(resolve(), "");

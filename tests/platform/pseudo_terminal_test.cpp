@@ -7,6 +7,7 @@
 #include <future>
 #include <thread>
 
+#include "../common/patience.hpp"
 #include "../common/recording_desktop.hpp"
 
 namespace platform {
@@ -90,8 +91,7 @@ TEST_F(PseudoTerminalTest, AChildThatIsLetGoIsReaped) {
     auto terminal = start("echo $$; sleep 1000");
     const int id = std::stoi(read_until(*terminal, "\n"));
     terminal.reset();
-    for (int tries = 0; tries < 500 && ::kill(id, 0) == 0; ++tries) std::this_thread::sleep_for(10ms);
-    EXPECT_NE(::kill(id, 0), 0);
+    EXPECT_TRUE(becomes_true([&] { return ::kill(id, 0) != 0; }));
 }
 
 }  // namespace

@@ -70,7 +70,7 @@ TEST_F(UsageMeterTest, AsksAgainEveryFiveMinutesUntilTheProgramQuits) {
     EXPECT_EQ(claude_usage().status, "ok");
     EXPECT_TRUE(becomes_true([&] { return host.clock.longest_sleep() > 299s; }));
     cloud.requests();
-    cloud.answers({{path, Json::Object{{"delay", 60}}}});
+    cloud.answers({{path, Json::Object{{"delay", 1000}}}});
     const std::string before = read(file);
     const size_t events = seen_events().size();
 
