@@ -102,8 +102,7 @@ public:
 
     void serve(std::stop_token stop) {
         stop_ = std::move(stop);
-        while (serve_request()) {
-        }
+        while (serve_request()) waiting_since_ = clock_.now();
         // A socket that is closed with input unread takes the answer back from the client, so that goes first.
         ::shutdown(socket_.get(), SHUT_WR);
         const InputLimit limit(*this, 1s);
@@ -134,7 +133,6 @@ private:
 
     // True when another request may follow.
     bool serve_request() {
-        waiting_since_ = clock_.now();
         if (buffer_.empty()) {
             const InputLimit limit(*this, settings_.idle_limit);
             if (!receive()) return false;
