@@ -25,7 +25,7 @@ is_online() { grep -qs 'engine outcome -> agent-online' "$HOME/.local/state/Tess
 left() { pgrep --full "$HOME/.local/share/tessel.wyf.app"; }
 has_ended() { ! left >"$folder/left"; }
 
-exec 3< <(exec Xvfb -displayfd 1 -nolisten tcp 2>/dev/null)
+exec 3< <(exec Xvfb -displayfd 1 -nolisten tcp -noreset 2>/dev/null)
 screen=$!
 read -r number <&3
 # With a sanitizer it doesn't find its library by itself.
