@@ -32,6 +32,7 @@ TEST(ClipRecorder, LosesNothingWhenItIsKilled) {
             ::dup2(input[0], STDIN_FILENO);
             ::close(input[1]);
             ::setenv("DISPLAY", display.name().c_str(), 1);
+            ::unsetenv("WAYLAND_DISPLAY");  // of the developer's own desktop
             ::_exit(run_clip_recorder(folder / "clip.mp4"));
         }
         ::close(input[0]);
