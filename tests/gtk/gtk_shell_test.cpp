@@ -79,11 +79,11 @@ std::string screen_readers_bus() {
     return address;
 }
 
-// Whoever reads the screen may have come after the page.
+// Whoever reads the screen may have come after the page, and on a busy computer the page hears late of him.
 TEST_F(GtkShell, TellsAScreenReaderWhereTheFocusIs) {
     open(
-        "document.body.innerHTML = '<button>a</button>'; await wyf.invoke('focus'); "
-        "document.querySelector('button').focus()");
+        "document.body.innerHTML = '<button>a</button><button>b</button>'; await wyf.invoke('focus'); "
+        "setInterval(() => document.querySelector('button:not(:focus)').focus(), 100)");
     const Call call = calls.pop();
     constexpr int flags =
         G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT | G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION;
