@@ -19,6 +19,7 @@ wait_for() { # what, command
         sleep 0.1
     done
     echo "did not come: $1" >&2
+    tail -n 30 "$folder/output" "$HOME/.local/state/Tessel/Logs/host.log" >&2
     return 1
 }
 is_online() { grep -qs 'engine outcome -> agent-online' "$HOME/.local/state/Tessel/Logs/host.log"; }
