@@ -162,12 +162,18 @@ MayNavigate guard_navigation(WebKitWebView* page, const WindowSpec& spec) {
                 return nullptr;
             });
 
-    hear_person(page, [place, page](bool is_in_frame) {
+    const auto on_act = [place, page](bool is_in_frame) {
         place->opened_at = 0;
         if (is_ours(page) && !is_in_frame) return;  // a stranger's frame gets nothing by a click beside it
         constexpr int most_files = 20;
         let_save(page, is_ours(page) ? 1 : most_files);
         place->may_print = place->may_lead_out = true;
+    };
+    hear_person(page, on_act);
+    // By an access key, WebKit clicks before the page hears of the key.
+    connect(page, "key-press-event", [on_act](WebKitWebView*, GdkEventKey*) -> gboolean {
+        on_act(false);
+        return FALSE;
     });
     connect(page, "context-menu-dismissed", [](WebKitWebView* page) { let_save(page, 1); });
     // All windows wait while its dialog is open, so a stranger's page can't open it again and again.
