@@ -43,8 +43,7 @@ LaneStatus lane_status(const engine::Engine& engine, const std::string& homeserv
     } else {
         status.lane = lane->host;
         status.account_bound = !engine.lanes.environment(*lane).value_or({})["WYF_REMOTE_TOKEN"].empty() ||
-                               engine.lanes.serving(homeserver, base_url) ||
-                               engine.lanes.primary_leads_to(homeserver, base_url);
+                               engine.lanes.lead_to(homeserver, base_url);
     }
     return status;
 }

@@ -288,10 +288,11 @@ std::optional<std::string> Lanes::serving(std::string_view homeserver,
     return found;
 }
 
-bool Lanes::primary_leads_to(std::string_view homeserver, const std::optional<std::string>& base_url) const {
-    LaneHosts hosts;
-    add_hosts(hosts, read_values(folder() / "wayfarer/.env"));
-    return hosts.contain(host_of(homeserver)) || hosts.contain(host_of(base_url.value_or("")));
+bool Lanes::lead_to(std::string_view homeserver, const std::optional<std::string>& base_url) const {
+    if (serving(homeserver, base_url)) return true;
+    LaneHosts primary;
+    add_hosts(primary, read_values(folder() / "wayfarer/.env"));
+    return primary.contain(host_of(homeserver)) || primary.contain(host_of(base_url.value_or("")));
 }
 
 bool Lanes::becomes_active(const Lane& lane) const {

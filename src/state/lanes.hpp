@@ -90,8 +90,8 @@ public:
     // The one that serves a chat server, whose API may have an address of its own.
     std::optional<std::string> serving(std::string_view homeserver,
                                        const std::optional<std::string>& base_url = {}) const;
-    // Whether the primary lane leads there, whatever server it was made for.
-    bool primary_leads_to(std::string_view homeserver, const std::optional<std::string>& base_url) const;
+    // Whether one of them leads there, be it the primary one, whatever server that was made for.
+    bool lead_to(std::string_view homeserver, const std::optional<std::string>& base_url = {}) const;
     // Whether a new connection to that lane belongs to the server that the user works with.
     bool becomes_active(const Lane& lane) const;
 
