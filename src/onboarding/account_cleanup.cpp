@@ -118,10 +118,10 @@ Result<CleanupReport> AccountCleanup::carry_out(const Wish& wish, const cloud::S
 
     CleanupReport report{.workspace_path = workspace.value_or("").native()};
     for (const auto& [id, run] : steps) {
-        if (stop.stop_requested()) return ended();
         const StepResult step = run();
         common::log(std::string("account-deletion: cleanup ") + id + ": " + log_text(step));
         report.steps.push_back({id, std::string(outcome_text(step.outcome)), step.detail});
+        if (stop.stop_requested()) return ended();  // maybe amid the step: the next start does them all again
     }
     // On a full disk the removal has made room.
     CleanupStep& keeper = report.steps[2];
