@@ -46,6 +46,7 @@ TEST(ApplogRedact, HidesCredentialsAndNothingElse) {
         {"by ftp://ann:p@ss@h.org/a@b or https://h.org/@c, @d",
          "by ftp://«redacted»@h.org/a@b or https://h.org/@c, @d"},
         {"cleanup credentials: Failed, credentials: Failure", "cleanup credentials: Failed, credentials: «redacted»"},
+        {"room-gemini-key: read host=a.example http=200", "room-gemini-key: read host=a.example http=200"},
         {"using basic settings", "using basic «redacted»"},
         {"got ghp_a, wyfc_b and sk-c", "got «redacted», «redacted» and «redacted»"},
         {"built " + commit_id, "built " + commit_id},
