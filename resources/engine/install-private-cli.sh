@@ -109,7 +109,8 @@ if [[ $kind == claude ]]; then
     chmod 755 "$download/claude"
     versioned=$store/versions/$version
     mkdir -p "$versioned"
-    ln "$download/claude" "$download/bin"
+    ln "$download/claude" "$download/bin" 2>/dev/null || # not every file system knows hard links
+        cp -p "$download/claude" "$download/bin" || fail 1 "the disk is full"
     mv -f "$download/claude" "$versioned/claude"
     mv -f "$download/bin" "$store/bin/claude"
     echo "$version $digest $(stat -c '%s %Y' "$versioned/claude") 0" >"$versioned/.verified"

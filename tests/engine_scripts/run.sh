@@ -479,6 +479,12 @@ echo other >"$data/cli/.partial-claude-0.9.tgz"
 head -c 50000 "$HOME/package.tgz" >"$data/cli/.partial-claude-1.0.0.tgz"
 check "a coding CLI arrives in pieces" brings 1.0.0
 check "… of which none comes twice" test "$(xargs <"$HOME/ranges")" == "bytes=50000- bytes=150000- bytes=250000-"
+brings_without_links() (
+    ln() { return 1; }
+    export -f ln
+    brings 1.0.0
+)
+check "… also where the file system knows no hard links" brings_without_links
 check "npm brings what its registry gives to nobody else" brings 2.0.0
 check "… and no piece stays" eval '! ls "$data"/cli/.partial*'
 kill "$registry"
